@@ -1,0 +1,57 @@
+// The counting and the interface lookup of every component class.
+#pragma once
+
+#include <atomic>
+
+#include "platform/services/component.h"
+
+namespace Lumeno {
+class PropertyExchange;
+}
+
+// The interface of sessions, which are stored inside another object's block.
+struct IPropertyExchange : IUnknown {
+  static constexpr GUID kInterfaceId = MakeGuid("05FF47AD-0264-49CC-96CB-6E38A5C65681");
+
+  virtual void Exchange(Lumeno::PropertyExchange& exchange) = 0;
+};
+
+// Base of a class that implements these interfaces; the first one also answers IUnknown. Objects
+// live on the heap and start without a reference. Only the counting is thread-safe.
+template <class First, class... Others>
+class CZRComObject : public First, public Others... {
+ public:
+  HRESULT QueryInterface(const GUID& interfaceId, void** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (interfaceId == IUnknown::kInterfaceId || interfaceId == First::kInterfaceId) {
+      *out = static_cast<First*>(this);
+    }
+    ((interfaceId == Others::kInterfaceId ? void(*out = static_cast<Others*>(this)) : void()), ...);
+    if (!*out) return E_NOINTERFACE;
+    AddRef();
+    return S_OK;
+  }
+
+  uint32_t AddRef() final { return ++references_; }
+
+  uint32_t Release() final {
+    const uint32_t left = --references_;
+    if (left == 0) {
+      references_ = 1;  // a reference taken and dropped by a destructor must not start over
+      delete this;
+    }
+    return left;
+  }
+
+ protected:
+  virtual ~CZRComObject() = default;
+
+ private:
+  std::atomic<uint32_t> references_ = 0;
+};
+
+template <class T, class... Arguments>
+ComPtr<T> NewComObject(Arguments&&... arguments) {
+  return ComPtr<T>(new T(std::forward<Arguments>(arguments)...));
+}

@@ -1,0 +1,14 @@
+#include "calibration/invalidate.h"
+
+#include "calibration/class_ids.h"
+#include "platform/services/extra_info.h"
+
+void InvalidateCalibration(GRImage_struct* image) {
+  ThrowIfError(ForceDisposeOnImageWrite(image, CLSID_CalibrationExtraInfo));
+  ThrowIfError(ForceDisposeOnImageWrite(image, CLSID_CalibrationExtraInfo2));
+}
+
+void InvalidateCalibrationAndOverlays(GRImage_struct* image) {
+  InvalidateCalibration(image);
+  ThrowIfError(ForceImOverlayDisposeOnImageWrite(image));
+}

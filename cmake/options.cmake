@@ -1,0 +1,49 @@
+# Compiler options and dependencies of the whole project.
+
+if(NOT CMAKE_BUILD_TYPE)
+  set(CMAKE_BUILD_TYPE Release CACHE STRING "" FORCE)
+endif()
+set(CMAKE_C_STANDARD 11)
+set(CMAKE_C_EXTENSIONS OFF)
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+
+add_compile_options(-Wall -Wextra -Wshadow -Wmissing-declarations $<$<BOOL:${ZR_WERROR}>:-Werror>)
+
+if(ZR_SANITIZE)
+  set(sanitizers ${ZR_SANITIZE})
+  if(ZR_SANITIZE STREQUAL "address")
+    set(sanitizers address,undefined,float-cast-overflow)
+  endif()
+  add_compile_options(-O1 -g1 -fsanitize=${sanitizers} -fno-sanitize-recover=all)
+  add_compile_definitions(KERNEL_ONE_LEVEL _GLIBCXX_ASSERTIONS)
+  add_link_options(-fsanitize=${sanitizers})
+endif()
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(TBB REQUIRED)
+pkg_check_modules(CODECS REQUIRED IMPORTED_TARGET libpng libjpeg libtiff-4 libopenjp2 zlib)
+
+# What every C++ file of the project is compiled with.
+add_library(zr_options INTERFACE)
+target_include_directories(zr_options INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
+target_link_libraries(zr_options INTERFACE
+  TBB::tbb PkgConfig::CODECS Threads::Threads ${CMAKE_DL_LIBS})
+target_compile_options(zr_options INTERFACE
+  # Results have the same bits on every processor: no fused multiply-add.
+  -ffp-contract=off
+  # Pixels and host blocks are read as several types.
+  -fno-strict-aliasing
+  # These let plain loops become vector code, and keep them as they are written.
+  -fno-math-errno -fno-trapping-math
+  $<$<CXX_COMPILER_ID:GNU>:-fno-loop-interchange -fno-loop-unroll-and-jam>)

@@ -1,0 +1,34 @@
+#include "filters/binary/label.h"
+
+#include "platform/services/pixel_types.h"
+
+namespace {
+
+int BorderNeeded(bool eightConnected) { return eightConnected ? 2 : 1; }
+bool HoldsLabels(uint32_t type) { return IsOneOf<PixelU8, PixelI16, PixelU16>(type); }
+
+}  // namespace
+
+LabelledRuns LabelParticlesCore(GRImage_struct* source, bool eightConnected) {
+  ThrowUnless(source, kNotAnImage);
+  ThrowUnless(HoldsLabels(source->type), kTypeNotSupported);
+  ThrowUnless(source->border >= BorderNeeded(eightConnected), kBorderTooSmall);
+  ThrowIfError(ClearBorder(source));
+  return {source, eightConnected};
+}
+
+Status LabelImpl(GRImage_struct* source, GRImage_struct* destination, bool eightConnected,
+                 int32_t& count) {
+  count = 0;
+  return StatusOf([&] {
+    const LabelledRuns particles = LabelParticlesCore(source, eightConnected);
+    ThrowIfError(ResizeImage(destination, source->width, source->height));
+    ThrowUnless(HoldsLabels(destination->type), kTypesDiffer);
+
+    const bool wide = destination->type != OVRA_IMAGE_U8;
+    if (wide && destination->border >= BorderNeeded(eightConnected))
+      ThrowIfError(ClearBorder(destination));
+    particles.Paint(destination, wide ? UINT16_MAX : UINT8_MAX);
+    count = particles.count();
+  });
+}

@@ -1,0 +1,105 @@
+#include "frame/parallel.h"
+
+#include <pthread.h>
+
+#include <atomic>
+#include <cfenv>
+#include <future>
+#include <numeric>
+#include <thread>
+
+#include "frame/atomic_vector.h"
+#include "frame/export.h"
+#include "platform/host/runtime_module.h"
+#include "testing/checks.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// Parts that last long enough for workers to take some.
+Status RunSlowParts(FunctionRef<void()> body) {
+  return ParallelFor(64, WorkClass::kGeneral, [&](size_t, size_t) {
+    std::this_thread::sleep_for(3ms);
+    body();
+  });
+}
+
+TEST(ParallelThreads, EveryItemIsVisitedOnceAndResultsKeepTheirOrder) {
+  for (const uint32_t cores : {1, 3, 0}) {
+    const ScopedCores scope(cores);
+    for (const size_t count : {0, 1, 2, 7, 1001}) {
+      OVRAAtomicVector<size_t> found;
+      std::atomic<size_t> parts = 0;
+      const auto body = [&](size_t begin, size_t end) {
+        std::vector<size_t> items(end - begin);
+        std::iota(items.begin(), items.end(), begin);
+        found.Append(begin, items);
+        ++parts;
+      };
+      ASSERT_EQ(ParallelFor(count, WorkClass::kGeneral, body), kSuccess);
+      std::vector<size_t> expected(count);
+      std::iota(expected.begin(), expected.end(), 0);
+      EXPECT_EQ(found.Take(), expected);
+      EXPECT_LE(parts, std::min<size_t>(count, GetNumCores()));
+    }
+  }
+}
+
+TEST(ParallelThreads, WhatAPartThrowsIsTheResult) {
+  const auto failLast = [](size_t, size_t end) { ThrowUnless(end < 100, kNoPixels); };
+  EXPECT_EQ(ParallelFor(100, WorkClass::kGeneral, failLast), kNoPixels);
+  EXPECT_EQ(RunSlowParts([] { throw std::bad_alloc(); }), kOutOfMemory);
+  EXPECT_THROW(ParallelRows(100, 1 << 20, failLast), Status);
+}
+
+TEST(ParallelThreads, WorkersActAsTheCallerAndThenAsThemselves) {
+  int module;
+  pthread_key_t key;
+  pthread_key_create(&key, nullptr);
+  pthread_setspecific(key, &module);
+  StoreGWRTTLSIndex(key);
+  SetThreadCore(ThreadTag::kHost);
+  std::fesetround(FE_TOWARDZERO);
+  const auto third = [] {
+    const volatile float one = 1;
+    return one / 3;
+  };
+  const Status status = RunSlowParts([&] {
+    EXPECT_EQ(GetThreadCore(), ThreadTag::kHost);
+    EXPECT_EQ(FindGWRuntimeModule(), &module);
+    EXPECT_EQ(third(), 0x1.555554p-2f);
+  });
+  EXPECT_EQ(status, kSuccess);
+  std::fesetround(FE_TONEAREST);
+  SetThreadCore(ThreadTag::kC);
+  StoreGWRTTLSIndex(kNoTLSIndex);
+  pthread_key_delete(key);
+
+  RunOnCores(16, 1, [&](size_t, size_t) {
+    std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(GetThreadCore(), ThreadTag::kC);
+    EXPECT_EQ(GetGWRTThreadModule(), nullptr);
+  });
+}
+
+TEST(ParallelThreads, WorkersMayLockWhatTheCallerHolds) {
+  const TestImage image;
+  const ScopedImageObjectLock held(image, Access::kWrite);
+  EXPECT_EQ(RunSlowParts([&] { const ScopedImageObjectLock again(image); }), kSuccess);
+}
+
+TEST(ParallelThreads, TheNumberOfCoresChangesOnlyBetweenLoops) {
+  const uint32_t all = GetNumCores();
+  std::future<uint32_t> change;
+  {
+    const CoreCountHold hold;
+    change = std::async(std::launch::async, SetNumCores, 1);
+    EXPECT_EQ(RunSlowParts([] { EXPECT_EQ(SetNumCores(1), 0u); }), kSuccess);
+    EXPECT_EQ(GetNumCores(), all);
+  }
+  EXPECT_EQ(change.get(), 1u);
+  EXPECT_EQ(SetNumCores(UINT32_MAX), GetProcessorCount());
+}
+
+}  // namespace

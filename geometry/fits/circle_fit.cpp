@@ -1,0 +1,107 @@
+#include "geometry/fits/circle_fit.h"
+
+#include <cfloat>
+#include <numbers>
+
+#include "geometry/fits/circle_model.h"
+#include "geometry/fits/consensus.h"
+
+namespace {
+
+using std::numbers::pi;
+
+void Describe(const CircleModel& circle, CircleFitBasicReport& report) {
+  report.centre = ToFloat(circle.centre);
+  report.radius = circle.radius;
+  report.area = circle.radius * pi * circle.radius;
+  report.perimeter = 2 * circle.radius * pi;
+}
+
+struct CircleSearch {
+  using Shape = CircleModel;
+  static constexpr size_t kSampleSize = 3, kLeastInWindow = 0;
+
+  double pixelRadius;
+  double spread;  // of all points
+
+  std::optional<CircleModel> Through(const std::array<PointDouble, 3>& sample) const {
+    const PointDouble u = sample[1] - sample[0], v = sample[2] - sample[0];
+    const double cross = Cross(u, v);
+    if (std::abs(cross) < DBL_EPSILON * spread * spread) return {};
+    const PointDouble shift =
+        QuarterTurn(SquaredLength(v) * u - SquaredLength(u) * v) / (2 * cross);
+    return CircleModel{sample[0] + shift, PointLength(shift)};
+  }
+  bool IsInlier(const CircleModel& circle, PointDouble p) const {
+    return circle.Distance(p) < pixelRadius;
+  }
+  static double EnoughAt(int32_t trial) { return std::max((500 - trial) / 500.0, 0.5); }
+};
+
+struct RefinedCircle {
+  CircleModel circle;
+  bool valid;
+};
+
+// Drops the worst point and fits again until the score is reached, for half of the points that a
+// circle can spare.
+RefinedCircle FitCircleIterative(PointSet& set, double minimumScore, double pixelRadius) {
+  for (ptrdiff_t fitsLeft = (std::ssize(set) - 3) / 2;;) {
+    const CircleModel circle = LeastSquaresCircle(set.points);
+    const Residuals residuals = ResidualsOf(circle, set.points);
+    const bool valid = residuals.Score(set.size(), pixelRadius) >= minimumScore;
+    if (valid || --fitsLeft < 1) return {circle, valid};
+    set.Erase(residuals.worst);
+  }
+}
+
+void FitCircleRobust(std::span<const PointFloat> points, const CircleFitOptions& options,
+                     CircleFit& fit, TypedArray1D<int32_t>* usedPoints) {
+  ThrowUnless(points.size() >= 3, kTooFewPoints);
+  ThrowUnless(AreFinitePoints(points), kPointsCollinear);
+  const UnitFrame frame(points);
+  PointSet set(points);
+  const auto consensus = FindConsensus(set, TrialCount(options.maxIterations, points.size(), 3),
+                                       CircleSearch{options.pixelRadius, frame.scale});
+  Describe(consensus.value_or(CircleModel{frame.origin, 0}), fit);  // stands if the refit fails
+  if (!consensus) return;
+
+  const auto [circle, valid] = FitCircleIterative(
+      set, std::max(options.minimumScore / 1000, kLeastRobustScore), options.pixelRadius);
+  if (usedPoints) usedPoints->Assign(set.indices);
+  Describe(circle, fit);
+  fit.error = FitError(circle, points);
+  fit.valid = valid;
+  fit.keptCount = uint32_t(set.size());
+}
+
+void FitCircleToAllPoints(std::span<const PointFloat> points, const CircleFitOptions& options,
+                          CircleFit& fit) {
+  const CircleModel circle = LeastSquaresCircle(points);
+  const Residuals residuals = ResidualsOf(circle, points);
+  const double score = std::max(0.0, residuals.Score(points.size(), options.pixelRadius));
+  Describe(circle, fit);
+  fit.error = std::sqrt(residuals.sumOfSquares);
+  fit.valid = score >= options.minimumScore / 1000;
+  fit.keptCount = uint32_t(points.size());
+}
+
+}  // namespace
+
+Status FitCircleAlgebraic(std::span<const PointFloat> points, CircleFitBasicReport& circle) {
+  return StatusOf([&] {
+    const CircleModel fitted = LeastSquaresCircle(points);
+    Describe(fitted, circle);
+    circle.error = FitError(fitted, points);
+  });
+}
+
+Status FitCircleCore(std::span<const PointFloat> points, const CircleFitOptions& options,
+                     CircleFit& fit, TypedArray1D<int32_t>* usedPoints) {
+  fit.valid = false;
+  fit.keptCount = 0;
+  return StatusOf([&] {
+    if (options.rejectOutliers) return FitCircleRobust(points, options, fit, usedPoints);
+    FitCircleToAllPoints(points, options, fit);
+  });
+}

@@ -1,0 +1,119 @@
+#include "geometry/fits/ellipse_fit.h"
+
+#include "geometry/fits/consensus.h"
+#include "geometry/fits/ellipse_direct.h"
+#include "geometry/solvers/svd.h"
+
+namespace {
+
+// Works in a UnitFrame.
+struct EllipseSearch {
+  using Shape = EllipseModel;
+  static constexpr size_t kSampleSize = 5, kLeastInWindow = 5;
+
+  double radius;
+
+  // By the conic with a = 1.
+  static std::optional<EllipseModel> Through(std::span<const PointDouble> sample) {
+    DenseMatrix system(kSampleSize, kSampleSize);
+    double squares[kSampleSize], k[kSampleSize];
+    for (int i = 0; i < system.rows(); ++i) {
+      const auto [x, y] = sample[i];
+      std::ranges::copy(std::array{x * y, y * y, x, y, 1.0}, system.row(i).begin());
+      squares[i] = -x * x;
+    }
+    if (InvertMatrix(system) != kSuccess) return {};
+    MatrixVectorProduct(system, squares, k);
+    return ConicToEllipseModel({1, k[0], k[1], k[2], k[3], k[4]});
+  }
+  bool IsInlier(const EllipseModel& ellipse, PointDouble p) const {
+    return ellipse.SquaredDistance(p) <= radius * radius;
+  }
+  static double EnoughAt(int32_t trial) {
+    return std::max(0.5, 1 - 0.5 * std::sqrt(std::sqrt(std::max(trial - 5, 0) / 1496.25)));
+  }
+};
+
+struct RefinedEllipse {
+  EllipseModel ellipse;
+  bool valid;
+};
+
+// Five points have nothing to confirm their ellipse, so it is never valid.
+RefinedEllipse RefitFivePointConic(const PointSet& set, const EllipseModel& consensus) {
+  const auto ellipse = EllipseSearch::Through(set.points);
+  ThrowUnless(ellipse.has_value(), kNoSolution);
+  const bool worse = ResidualsOf(*ellipse, set.points).sumOfSquares >
+                     ResidualsOf(consensus, set.points).sumOfSquares;
+  return {worse ? consensus : *ellipse, false};
+}
+
+// Fits and drops the worst point until the score is reached. A fit that scores below the one before
+// it is not taken, and ends the attempt.
+RefinedEllipse RefitByWorstPointRemoval(PointSet& set, EllipseModel best, size_t fitsLeft,
+                                        double minimumScore, double radius) {
+  constexpr size_t kLeastPoints = 7;
+  constexpr double kRounding = 1e-9;  // between two fits of points exactly on an ellipse
+  double bestScore = ResidualsOf(best, set.points).Score(set.size(), radius);
+  do {
+    const EllipseModel ellipse = FitEllipseDirect(set.points);
+    const Residuals residuals = ResidualsOf(ellipse, set.points);
+    const double score = residuals.Score(set.size(), radius);
+    if (score < bestScore - kRounding) break;
+    if (score >= minimumScore) return {ellipse, true};
+    best = ellipse;
+    bestScore = std::max(0.0, score);
+    set.Swap(residuals.worst, set.size() - 1);
+    set.Truncate(set.size() - 1);
+  } while (set.size() >= kLeastPoints && --fitsLeft > 0);
+  return {best, false};
+}
+
+void FitEllipseRobust(std::span<const PointFloat> points, const FitEllipseOptions& options,
+                      EllipseFit& fit, TypedArray1D<int32_t>* usedPoints) {
+  constexpr size_t kSampleSize = EllipseSearch::kSampleSize;
+  ThrowUnless(points.size() >= kSampleSize, kTooFewPoints);
+  ThrowUnless(AreFinitePoints(points), kNoSolution);
+  const UnitFrame frame(points);
+  PointSet set(points);
+  for (PointDouble& p : set.points) p = frame.Into(p);
+  const double radius = options.pixelRadius / frame.scale;
+  const int32_t trials = TrialCount(options.maxIterations, points.size(), kSampleSize);
+  const auto consensus = FindConsensus(set, trials, EllipseSearch{radius});
+  if (!consensus) return;
+
+  const size_t mostFits = std::clamp<size_t>((set.size() - kSampleSize) / 2, 1, trials);
+  const double minimumScore = std::max(options.minimumScore / 1000, kLeastRobustScore);
+  const auto [refined, valid] =
+      set.size() == kSampleSize
+          ? RefitFivePointConic(set, *consensus)
+          : RefitByWorstPointRemoval(set, *consensus, mostFits, minimumScore, radius);
+  const EllipseModel ellipse = refined.Mapped(frame.origin, frame.scale);
+  if (usedPoints) usedPoints->Assign(set.indices);
+  fit = {ellipse.Geometry(), FitError(ellipse, points), valid, uint32_t(set.size())};
+}
+
+EllipseFit FitEllipseToAllPoints(std::span<const PointFloat> points,
+                                 const FitEllipseOptions& options) {
+  const EllipseModel ellipse = FitEllipseDirect(points);
+  const Residuals residuals = ResidualsOf(ellipse, points);
+  const double score = std::max(0.0, residuals.Score(points.size(), options.pixelRadius));
+  return {ellipse.Geometry(), std::sqrt(residuals.sumOfSquares),
+          score >= options.minimumScore / 1000, uint32_t(points.size())};
+}
+
+}  // namespace
+
+Status FitEllipseImpl(std::span<const PointFloat> points, FittedEllipse& ellipse) {
+  return StatusOf([&] { ellipse = FitEllipseDirect(points).Geometry(); });
+}
+
+Status FitEllipseDispatch(std::span<const PointFloat> points, const FitEllipseOptions& options,
+                          EllipseFit& fit, TypedArray1D<int32_t>* usedPoints) {
+  fit.valid = false;
+  fit.keptCount = 0;
+  return StatusOf([&] {
+    if (options.rejectOutliers) return FitEllipseRobust(points, options, fit, usedPoints);
+    fit = FitEllipseToAllPoints(points, options);
+  });
+}

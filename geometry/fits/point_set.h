@@ -1,0 +1,127 @@
+// What the line, circle and ellipse fits share: their working copy of the points, and the score.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <numeric>
+#include <span>
+#include <vector>
+
+#include "geometry/points.h"
+#include "geometry/solvers/wichmann_hill.h"
+
+// Points in double precision, each with its index in the caller's list.
+struct PointSet {
+  std::vector<PointDouble> points;
+  std::vector<int32_t> indices;
+
+  explicit PointSet(std::span<const PointFloat> all) : points(all.size()), indices(all.size()) {
+    std::ranges::transform(all, points.begin(), ToDouble);
+    std::iota(indices.begin(), indices.end(), 0);
+  }
+
+  size_t size() const { return points.size(); }
+
+  // Returns the generator, to go on drawing from.
+  WichmannHillState Shuffle() {
+    WichmannHillState random = SeedWichmannHill(kFitSeed);
+    ShuffleWithWichmannHill(points, random, indices);
+    return random;
+  }
+  void Swap(size_t i, size_t j) {
+    std::swap(points[i], points[j]);
+    std::swap(indices[i], indices[j]);
+  }
+  void StartAt(size_t first) {
+    std::ranges::rotate(points, points.begin() + first);
+    std::ranges::rotate(indices, indices.begin() + first);
+  }
+  void Erase(size_t i) {
+    points.erase(points.begin() + i);
+    indices.erase(indices.begin() + i);
+  }
+  void Truncate(size_t count) {
+    points.resize(count);
+    indices.resize(count);
+  }
+  // In their order.
+  void KeepIf(auto keep) {
+    size_t kept = 0;
+    for (size_t i = 0; i < size(); ++i) {
+      if (keep(points[i])) Swap(kept++, i);
+    }
+    Truncate(kept);
+  }
+};
+
+// In [0, count).
+inline size_t DrawPosition(WichmannHillState& random, size_t count) {
+  return size_t(WichmannHillRandom(random) * double(count));
+}
+
+inline bool AreFinitePoints(std::span<const PointFloat> points) {
+  return std::ranges::all_of(points, IsFinitePoint);
+}
+
+// `points` are floats, as the caller has them, or doubles.
+PointDouble CentroidOf(const auto& points) {
+  PointDouble sum{};
+  for (const auto& p : points) sum = sum + PointDouble{p.x, p.y};
+  return sum / double(points.size());
+}
+
+// Sums over offsets from the centroid.
+struct Scatter {
+  double xx = 0, xy = 0, yy = 0;
+
+  void Add(PointDouble offset) {
+    xx += offset.x * offset.x;
+    xy += offset.x * offset.y;
+    yy += offset.y * offset.y;
+  }
+  double Determinant() const { return xx * yy - xy * xy; }
+  // No wider than single precision makes a line: about 3e-7 of its length.
+  bool IsCollinear() const { return !(Determinant() > 1e-13 * (xx + yy) * (xx + yy)); }
+};
+
+// Moves points to their centroid and shrinks them into the square from -1 to 1.
+struct UnitFrame {
+  PointDouble origin;
+  double scale = 0;
+
+  template <class Points>
+  explicit UnitFrame(const Points& points) : origin(CentroidOf(points)) {
+    for (const auto& p : points)
+      scale = std::max({scale, std::abs(p.x - origin.x), std::abs(p.y - origin.y)});
+    if (scale == 0) scale = 1;
+  }
+  PointDouble Into(PointDouble p) const { return (p - origin) / scale; }
+  PointDouble OutOf(PointDouble p) const { return scale * p + origin; }
+};
+
+struct Residuals {
+  double sumOfSquares = 0;
+  size_t worst = 0;  // the first of equals
+
+  // 1 for a perfect fit, 0 when the points lie `radius` away on average, and less beyond that.
+  double Score(size_t count, double radius) const {
+    return 1 - sumOfSquares / (double(count) * radius * radius);
+  }
+};
+
+// `shape` has SquaredDistance(PointDouble).
+Residuals ResidualsOf(const auto& shape, const auto& points) {
+  Residuals residuals;
+  double largest = -1;
+  for (size_t i = 0; i < points.size(); ++i) {
+    const double squared = shape.SquaredDistance({points[i].x, points[i].y});
+    residuals.sumOfSquares += squared;
+    if (squared > largest) largest = squared, residuals.worst = i;
+  }
+  return residuals;
+}
+
+// The error that callers are given.
+double FitError(const auto& shape, std::span<const PointFloat> points) {
+  return std::sqrt(ResidualsOf(shape, points).sumOfSquares);
+}

@@ -1,0 +1,120 @@
+#include "gw/measurements.h"
+#include "ovra/measurements.h"
+#include "ovra/particle_reports.h"
+
+#include <bit>
+
+#include "frame/export.h"
+#include "frame/host_array.h"
+#include "gauging/measurements.h"
+#include "gauging/point_interpolation.h"
+#include "operators/contour_points.h"
+#include "particles/particle_info.h"
+
+namespace {
+
+ComplexParticleReport EngineFormOf(const ComplexParticleReport_struct& report) {
+  auto converted = std::bit_cast<ComplexParticleReport>(report);
+  const auto [top, left, height, width] = report.bounds;
+  converted.bounds = {left, top, int32_t(int64_t{left} + width), int32_t(int64_t{top} + height)};
+  return converted;
+}
+
+}  // namespace
+
+extern "C" {
+
+int ovraGetAngle(PointFloat start1, PointFloat end1, PointFloat start2, PointFloat end2,
+                 float* angle) {
+  return CCall(12, {NotNull(angle)}, [&] {
+    const PointFloat points[] = {start1, end1, start2, end2};
+    CZRCArray<float> degrees(angle, 1);
+    return GetAnglesImpl(points, /*vertex=*/nullptr, kAnglesBetweenLines, &*degrees, nullptr);
+  });
+}
+
+void GW_GetAngles(GWHandle points, const PointFloat* vertex, int32_t mode, GWHandle degrees,
+                  GWHandle radians, GW_Error_struct* error) {
+  GWCall(194, error, {}, [&] {
+    const CZRGWArray<float> inDegrees(degrees), inRadians(radians);
+    return GetAnglesImpl(HostElements<const PointFloat>(points), vertex, mode, &*inDegrees,
+                         &*inRadians);
+  });
+}
+
+int ovraGetDistance(PointFloat first, PointFloat second, float* distance) {
+  return CCall(40206, {NotNull(distance)}, [&] {
+    const PointFloat points[] = {first, second};
+    return GetDistancesImpl(points, *CZRCArray<float>(distance, 1));
+  });
+}
+
+void GW_PointDistances(GWHandle points, GWHandle distances, GW_Error_struct* error) {
+  GWCall(193, error, {}, [&] {
+    return GetDistancesImpl(HostElements<const PointFloat>(points), *CZRGWArray<float>(distances));
+  });
+}
+
+int ovraGetPolygonArea(const PointFloat* points, int32_t count, float* area) {
+  return CCall(40205, {NotNull(points, area), Require(count >= 3, kTooFewPoints)},
+               [&] { *area = GetPolygonAreaImpl(CallerElements(points, count)); });
+}
+
+void GW_PolygonArea(GWHandle points, float* area, GW_Error_struct* error) {
+  GWCall(206, error, {NotNull(area)},
+         [&] { *area = GetPolygonAreaImpl(HostElements<const PointFloat>(points)); });
+}
+
+Point_struct* ovraGetPointsOnLine(Point_struct start, Point_struct end, int32_t* count) {
+  SetIfGiven(count, 0);
+  return CCallReturning(362, {}, [&] {
+    const Point_struct vertices[] = {start, end};
+    TypedArray1D<Point_struct> pixels;
+    ThrowIfError(GetPointsOnLineImpl(vertices, pixels));
+    return pixels.DetachToCaller(count);
+  });
+}
+
+void GW_GetPointsOnLine(GWHandle vertices, GWHandle pixels, uint32_t* count,
+                        GW_Error_struct* error) {
+  GWCall(272, error, {}, [&] {
+    return GetPointsOnLineImpl(HostElements<const Point_struct>(vertices),
+                               *CZRGWArray<Point_struct>(pixels), count);
+  });
+}
+
+float* ovraInterpolatePoints(const GRImage_struct* image, const Point_struct* points, int32_t count,
+                             int32_t method, int32_t inserted, int32_t* valueCount) {
+  SetIfGiven(valueCount, 0);
+  const bool known = method >= OVRA_POINTS_LINEAR && method <= OVRA_POINTS_CUBIC_SPLINE;
+  return CCallReturning(
+      9, {Read(image), NotNull(points), Require(known, kBadPointInterpolation)}, [&] {
+        TypedArray1D<float> values;
+        ThrowIfError(InterpolatePointsImpl(image, CallerElements(points, count), inserted,
+                                           ProfileInterpolation(method - 1), values));
+        return values.DetachToCaller(valueCount);
+      });
+}
+
+void GW_Interpolate1D(const GW_GRImage_struct* image, GWHandle points,
+                      const GW_InterpolationOptions* options, GWHandle values, uint32_t* count,
+                      GW_Error_struct* error) {
+  GWCall(192, error, {Read(image), NotNull(options)}, [&](auto* source) {
+    const CZRGWArray<float> profile(values);
+    ThrowIfError(InterpolatePointsImpl(source, HostElements<const Point_struct>(points),
+                                       options->inserted, ProfileInterpolation(options->method),
+                                       *profile));
+    SetIfGiven(count, profile->size());
+  });
+}
+
+int ovraCalcCoeff(const GRImage_struct* image, const ComplexParticleReport_struct* report,
+                  int32_t measure, float* coefficient) {
+  return CCall(473, {Read(image), NotNull(report, coefficient)}, [&] {
+    const ComplexParticleReport particle = EngineFormOf(*report);
+    return CalcCoeffImpl(image, &particle, /*reports=*/{}, measure, /*measures=*/{}, coefficient,
+                         /*list=*/nullptr, /*table=*/nullptr);
+  });
+}
+
+}  // extern "C"

@@ -1,0 +1,29 @@
+// Points as vectors. Arithmetic is in double precision.
+#pragma once
+
+#include <cmath>
+
+#include "ovra/types.h"
+
+constexpr PointDouble ToDouble(PointFloat p) { return {p.x, p.y}; }
+constexpr PointFloat ToFloat(PointDouble p) { return {float(p.x), float(p.y)}; }
+
+constexpr PointDouble operator+(PointDouble a, PointDouble b) { return {a.x + b.x, a.y + b.y}; }
+constexpr PointDouble operator-(PointDouble a, PointDouble b) { return {a.x - b.x, a.y - b.y}; }
+constexpr PointDouble operator*(double factor, PointDouble p) {
+  return {factor * p.x, factor * p.y};
+}
+constexpr PointDouble operator/(PointDouble p, double divisor) {
+  return {p.x / divisor, p.y / divisor};
+}
+constexpr bool operator==(PointFloat a, PointFloat b) { return a.x == b.x && a.y == b.y; }
+
+constexpr double Dot(PointDouble a, PointDouble b) { return a.x * b.x + a.y * b.y; }
+constexpr double Cross(PointDouble a, PointDouble b) { return a.x * b.y - a.y * b.x; }
+constexpr double SquaredLength(PointDouble p) { return Dot(p, p); }
+inline double PointLength(PointDouble p) { return std::sqrt(SquaredLength(p)); }
+
+// From the x axis towards the y axis: clockwise on the screen.
+constexpr PointDouble QuarterTurn(PointDouble p) { return {-p.y, p.x}; }
+
+inline bool IsFinitePoint(PointFloat p) { return std::isfinite(p.x) && std::isfinite(p.y); }

@@ -1,0 +1,66 @@
+#include "geometry/solvers/statistics.h"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "geometry/solvers/matrix.h"
+#include "geometry/solvers/numeric_status.h"
+
+namespace {
+
+template <class Better>
+IndexedValue FindExtreme(std::span<const double> values, Better better) {
+  IndexedValue best{values[0], 0};
+  for (size_t i = 1; i < values.size(); ++i)
+    if (better(values[i], best.value)) best = {values[i], int(i)};
+  return best;
+}
+
+template <class Cost>
+double MeanCost(std::span<const double> observed, std::span<const double> fitted,
+                std::span<const double> weights, Cost cost) {
+  double sum = 0;
+  for (size_t i = 0; i < observed.size(); ++i)
+    sum += (weights.empty() ? 1 : std::abs(weights[i])) * cost(observed[i] - fitted[i]);
+  return sum / double(observed.size());
+}
+
+}  // namespace
+
+bool HasNonFiniteValue(std::span<const double> values) {
+  return !std::ranges::all_of(values, [](double value) {
+    return value > -1.7976931348623e308 && value < std::numeric_limits<double>::max();
+  });
+}
+
+IndexedValue FindMaximum(std::span<const double> values) {
+  return FindExtreme(values, std::ranges::greater());
+}
+
+IndexedValue FindMinimum(std::span<const double> values) {
+  return FindExtreme(values, std::ranges::less());
+}
+
+double MeanValue(std::span<const double> values) {
+  return std::accumulate(values.begin(), values.end(), 0.0) / double(values.size());
+}
+
+double MedianValue(std::span<const double> values) {
+  ThrowUnless(!values.empty(), kNumericEmptyInput);
+  ThrowUnless(std::ranges::none_of(values, IsNaN), kNumericMedianOfNaN);
+  DenseVector copy(values);
+  double* const middle = copy.begin() + copy.size() / 2;
+  std::ranges::nth_element(copy, middle);
+  return copy.size() % 2 ? *middle : (*std::max_element(copy.begin(), middle) + *middle) * 0.5;
+}
+
+double WeightedMeanSquaredError(std::span<const double> observed, std::span<const double> fitted,
+                                std::span<const double> weights) {
+  return MeanCost(observed, fitted, weights, [](double error) { return error * error; });
+}
+
+double MeanAbsoluteResidual(std::span<const double> observed, std::span<const double> fitted,
+                            std::span<const double> weights) {
+  return MeanCost(observed, fitted, weights, [](double error) { return std::abs(error); });
+}

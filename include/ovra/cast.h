@@ -1,0 +1,34 @@
+/* Changing the pixel type of an image.
+ *
+ * The destination takes the new type and the source's size, border and attributes. NULL, or the
+ * source itself, converts in place. Floats lose their fraction, values are limited to the new
+ * type's range, a colour counts as its lightness and a complex pixel as its real part.
+ *
+ * `lookup` is NULL, or has 256 entries for a U8 source and 65536 for any other; an I16 pixel finds
+ * its entry by its bit pattern. It serves from U8 to I16, U16, float or RGB32, and from I16 or U16
+ * to U8, float or RGB32; other conversions ignore it.
+ *
+ * The functions return 1, or 0 with the reason in ovraGetLastError. */
+#pragma once
+
+#include "ovra/types.h"
+
+/* How an I16 or U16 image becomes U8. */
+typedef enum CastMode_enum {
+  OVRA_CAST_PLAIN = 0, /* by its bit depth; without one U16 has 16 bits and I16 is not scaled */
+  OVRA_CAST_SHIFT = 1, /* shifted right by `shift` bits, limited to 0..8 */
+  OVRA_CAST_LOOKUP = 2
+} CastMode_enum;
+
+OVRA_BEGIN
+
+/* `type` is an ImageType_enum. From 16 bits to U8 the mode is the shift when that is not 0, else
+ * the lookup when there is one, else plain. */
+OVRA_API int ovraCast(GRImage_struct* destination, GRImage_struct* source, uint32_t type,
+                      const float* lookup, int32_t shift);
+
+/* `mode`, a CastMode_enum, counts only from 16 bits to U8. */
+OVRA_API int ovraCast2(GRImage_struct* destination, GRImage_struct* source, uint32_t type,
+                       uint32_t mode, const float* lookup, int32_t shift);
+
+OVRA_END

@@ -1,0 +1,17 @@
+/* How many processor cores the library uses. No result depends on it. */
+#pragma once
+
+#include "ovra/types.h"
+
+typedef enum MulticoreOperation_enum {
+  OVRA_GET_CORES = 0,
+  OVRA_SET_CORES = 1, /* for the whole process; waits for running calls */
+  OVRA_USE_ALL_CORES = 2
+} MulticoreOperation_enum;
+
+OVRA_BEGIN
+
+/* `*cores` is read by OVRA_SET_CORES only, and becomes the number now in force. Returns 1 or 0. */
+OVRA_API int ovraMulticoreOptions(uint32_t operation, uint32_t* cores);
+
+OVRA_END

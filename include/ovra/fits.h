@@ -1,0 +1,92 @@
+/* Lines, circles and ellipses fitted to points, all of which must be finite.
+ *
+ * A score runs from 0 to 1000: 1000 * (1 - mean squared distance / pixelRadius^2). A fit below the
+ * minimum score is no failure: its `valid` is 0. `error` is the root of the sum of the squared
+ * distances of all points, outliers included. Equal input always gives an equal result. */
+#pragma once
+
+#include "ovra/lines.h"
+
+OVRA_BEGIN
+
+typedef struct LineFitOptions {
+  float minimumScore;    /* default 900 */
+  float pixelRadius;     /* points nearer than this support a line; default 3 */
+  int32_t maxIterations; /* the worst points are dropped one by one for a better score, in this
+                            many fits at most; 0, the default, sets no limit; 1 fits all points */
+} LineFitOptions;
+
+typedef struct LineFitReport {
+  LineFloat segment;     /* spans the used points; its start has the smaller y */
+  LineEquation equation; /* normalised */
+  int32_t valid;
+  double error;
+  int32_t* usedPoints; /* indices, ascending */
+  int32_t usedCount;
+} LineFitReport;
+
+/* The line that most of 2 or more points lie on. NULL options are the defaults. Release the report
+ * with ovraDispose. */
+OVRA_API LineFitReport* ovraFitLine(const PointFloat* points, int32_t count,
+                                    const LineFitOptions* options);
+
+typedef struct CircleFitOptions {
+  int32_t rejectOutliers; /* default 0 */
+  double minimumScore;    /* default 500 */
+  double pixelRadius;     /* points nearer than this support a circle; default 3 */
+  int32_t maxIterations;  /* random trials to find the outliers, at least 20; default 500 */
+} CircleFitOptions;
+
+typedef struct CircleFitBasicReport {
+  PointFloat centre;
+  double radius, area, perimeter, error;
+} CircleFitBasicReport;
+
+typedef struct CircleFitReport {
+  PointFloat centre;
+  double radius, area, perimeter, error;
+  int32_t valid;
+  int32_t* usedPoints; /* indices in no order; NULL unless outliers were rejected */
+  int32_t usedCount;
+} CircleFitReport;
+
+/* The least-squares circle of 3 or more points that are not on one line. A failed fit sets the
+ * radius to 0 and writes nothing else. The outputs of ovraBestCircle may be NULL. */
+OVRA_API int ovraFitCircle(const PointFloat* points, int32_t count, CircleFitBasicReport* report);
+OVRA_API int ovraBestCircle(const PointFloat* points, int32_t count, PointFloat* centre,
+                            double* radius);
+
+/* The same with a score, and without outliers if asked; when that search finds no circle, the
+ * radius and `valid` are 0. NULL options are the defaults. Release the report with ovraDispose. */
+OVRA_API CircleFitReport* ovraFitCircle2(const PointFloat* points, int32_t count,
+                                         const CircleFitOptions* options);
+
+/* The same fields and defaults as for a circle. */
+typedef CircleFitOptions FitEllipseOptions;
+
+typedef struct FittedEllipse {
+  PointFloat centre;
+  LineFloat majorAxis, minorAxis;
+  double area;
+  double perimeter; /* estimated as pi * sqrt(2 (a^2 + b^2)) */
+} FittedEllipse;
+
+typedef struct FittedEllipse2 {
+  PointFloat centre;
+  LineFloat majorAxis, minorAxis;
+  double area, perimeter, error;
+  int32_t valid;
+  int32_t* usedPoints; /* indices in no order; NULL unless outliers were rejected */
+  int32_t usedCount;
+} FittedEllipse2;
+
+/* The least-squares ellipse of 6 or more points. A failed fit gives a result of zeros. */
+OVRA_API int ovraFitEllipse(const PointFloat* points, int32_t count, FittedEllipse* ellipse);
+
+/* The same with a score, and without outliers if asked; that search needs 17 points, and when it
+ * finds no ellipse the report is all 0. NULL options are the defaults. Release the report with
+ * ovraDispose. */
+OVRA_API FittedEllipse2* ovraFitEllipse2(const PointFloat* points, int32_t count,
+                                         const FitEllipseOptions* options);
+
+OVRA_END

@@ -1,0 +1,66 @@
+/* The frequency domain. A spectrum is a complex image with frequency 0 at pixel (0, 0): the low
+ * frequencies lie in the four corners, the high ones in the centre.
+ *
+ * The destination takes the source's size and, except in the two transforms, may be the source.
+ * ovraAdd, ovraSubtract, ovraMultiply and ovraDivide take complex images too. */
+#pragma once
+
+#include "ovra/types.h"
+
+OVRA_BEGIN
+
+typedef enum ComplexPlaneCode {
+  OVRA_COMPLEX_REAL = 0,
+  OVRA_COMPLEX_IMAGINARY = 1,
+  OVRA_COMPLEX_MAGNITUDE = 2,
+  OVRA_COMPLEX_PHASE = 3 /* degrees, -180 to 180 */
+} ComplexPlaneCode;
+
+/* Which frequencies a filter acts on; any other value means the high ones. */
+typedef enum FrequencyMode_enum {
+  OVRA_LOW_FREQUENCIES = 0,
+  OVRA_HIGH_FREQUENCIES = 1
+} FrequencyMode_enum;
+
+/* The unscaled spectrum of a U8, I16, float or complex image of any size but 0. */
+OVRA_API int ovraFFT(GRImage_struct* destination, const GRImage_struct* source);
+
+/* Undoes ovraFFT, into a U8, I16, float or complex image. Integers are rounded and clamped. */
+OVRA_API int ovraInverseFFT(GRImage_struct* destination, const GRImage_struct* source);
+
+/* Weakens the frequencies of `mode` (FrequencyMode_enum) by a linear ramp along each axis. */
+OVRA_API int ovraAttenuate(GRImage_struct* destination, const GRImage_struct* source, int32_t mode);
+
+/* Clears the frequencies of `mode` (FrequencyMode_enum). The low ones end at `percentage`, limited
+ * to 0 to 100, of the highest frequency. */
+OVRA_API int ovraTruncate(GRImage_struct* destination, const GRImage_struct* source, int32_t mode,
+                          float percentage);
+
+/* Negates the imaginary parts. */
+OVRA_API int ovraConjugate(GRImage_struct* destination, const GRImage_struct* source);
+
+/* Exchanges opposite quadrants, which moves frequency 0 to the centre or back. The last column or
+ * row of an odd size stays where it is. */
+OVRA_API int ovraFlipFrequencies(GRImage_struct* destination, const GRImage_struct* source);
+
+/* Writes a plane (ComplexPlaneCode) into a float image; without its fraction into a U8 image
+ * (clamped, the phase without its sign) or an I16 image (the low 16 bits). A complex destination
+ * takes the real or the imaginary plane and has 0 in the other. */
+OVRA_API int ovraExtractComplexPlane(GRImage_struct* destination, const GRImage_struct* source,
+                                     uint32_t plane);
+
+/* Copies the source with its real or imaginary plane replaced by `newValues`: a U8, I16 or float
+ * image of the same size, or that plane of a complex one. */
+OVRA_API int ovraReplaceComplexPlane(GRImage_struct* destination, const GRImage_struct* source,
+                                     const GRImage_struct* newValues, uint32_t plane);
+
+/* The same from one float for each pixel of the source, row after row. */
+OVRA_API int ovraArrayToComplexPlane(GRImage_struct* destination, const GRImage_struct* source,
+                                     const float* newValues, uint32_t plane);
+
+/* A plane (ComplexPlaneCode) of the pixels in `rectangle`, row after row; release it with
+ * ovraDispose. `rows` and `columns` may be NULL; both are 0 when the rectangle misses the image. */
+OVRA_API float* ovraComplexPlaneToArray(const GRImage_struct* image, uint32_t plane,
+                                        Rect_struct rectangle, int32_t* rows, int32_t* columns);
+
+OVRA_END

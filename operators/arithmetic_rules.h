@@ -1,0 +1,88 @@
+// The arithmetic of one pair of pixels or colour channels. Integer results saturate. Sums and
+// differences stay in the width of the pixel, so that a vector holds as many as it can.
+#pragma once
+
+#include <cmath>
+#include <concepts>
+
+#include "platform/services/pixel_types.h"
+
+namespace rules {
+
+template <class T>
+constexpr T kLowest = std::numeric_limits<T>::lowest();
+template <class T>
+constexpr T kHighest = std::numeric_limits<T>::max();
+
+template <class T>
+KERNEL_INLINE T Limit(T value, T low, T high) {
+  return std::min(std::max(value, low), high);
+}
+
+// `wrapped`, or the end of the range on the side of `a` when the sign bit of `overflow` is set.
+KERNEL_INLINE int16_t Unwrapped(int16_t wrapped, int16_t overflow, int16_t a) {
+  return overflow < 0 ? int16_t((a >> 15) ^ 0x7FFF) : wrapped;
+}
+
+KERNEL_INLINE float Sum(float a, float b) { return a + b; }
+KERNEL_INLINE int16_t Sum(int16_t a, int16_t b) {
+  const auto sum = int16_t(a + b);
+  return Unwrapped(sum, (sum ^ a) & (sum ^ b), a);
+}
+template <std::unsigned_integral T>
+KERNEL_INLINE T Sum(T a, T b) {
+  const auto sum = T(a + b);
+  return sum < a ? kHighest<T> : sum;
+}
+
+KERNEL_INLINE float Difference(float a, float b) { return a - b; }
+KERNEL_INLINE int16_t Difference(int16_t a, int16_t b) {
+  const auto difference = int16_t(a - b);
+  return Unwrapped(difference, (difference ^ a) & (a ^ b), a);
+}
+template <std::unsigned_integral T>
+KERNEL_INLINE T Difference(T a, T b) {
+  return std::max(a, b) - b;
+}
+
+KERNEL_INLINE float Distance(float a, float b) { return std::abs(a - b); }
+template <class T>
+KERNEL_INLINE T Distance(T a, T b) {
+  return std::min<std::make_unsigned_t<T>>(std::max(a, b) - std::min(a, b), kHighest<T>);
+}
+
+KERNEL_INLINE float Product(float a, float b) { return a * b; }
+KERNEL_INLINE uint8_t Product(uint8_t a, uint8_t b) { return std::min<uint16_t>(a * b, 255); }
+KERNEL_INLINE int16_t Product(int16_t a, int16_t b) { return Saturate<int16_t>(a * b); }
+KERNEL_INLINE uint16_t Product(uint16_t a, uint16_t b) {
+  return Saturate<uint16_t>(uint32_t{a} * b);
+}
+
+// Single precision decides every quotient of 16-bit integers exactly, ties included. Dividing by 0
+// gives an infinity of the dividend's sign (adding 0 turns -0 into +0), which saturates, or NaN,
+// which becomes 0 in an integer.
+template <class T>
+KERNEL_INLINE T Quotient(T a, float b) {
+  return Saturate<T>(a / (std::is_floating_point_v<T> ? b + 0.f : b));
+}
+
+// Ties go to the even integer: the sum has no bits left for a fraction.
+template <class T>
+KERNEL_INLINE T NearestQuotient(T a, float b) {
+  constexpr float kNoFraction = 0x1.8p23f;
+  return Saturate<T>((a / b + kNoFraction) - kNoFraction);
+}
+
+template <class T>
+KERNEL_INLINE T Remainder(T a, float b) {
+  return T(a - (b == 0 ? 0 : std::trunc(a / b) * b));
+}
+
+// a x factor / b in the precision of Real. Over a `b` of 0 only the sign of the factor counts, and
+// the types disagree on it: `signAtZero` takes its place.
+template <class T, class Real>
+KERNEL_INLINE T MulDiv(T a, T b, Real factor, Real signAtZero) {
+  return Saturate<T>(a * (b == 0 ? signAtZero : factor) / (b + Real(0)));
+}
+
+}  // namespace rules

@@ -1,0 +1,30 @@
+// Finds the particles of a binary image that have a template's shape; ovra/similarity.h has the
+// rules.
+#pragma once
+
+#include "frame/typed_array.h"
+#include "gw/similarity.h"
+#include "platform/services/images.h"
+
+// ShapeMatchReport2 with the centroid rounded down.
+struct ShapeMatchReport {
+  RectBounds bounds;
+  Point_struct centroid;
+  int32_t size;
+  double score;
+};
+
+struct ShapeMatchOptions {
+  bool eightConnected;
+  double tolerance;  // 0 to infinity, relative to the length of the template's invariants
+  bool scaleInvariant;
+};
+
+// Report k describes the pixels that get the number k + 1 in `destination`. The source's border is
+// cleared. Any of the images may be the same.
+Status MatchShape2Impl(GRImage_struct* source, const GRImage_struct* templateImage,
+                       GRImage_struct* destination, const ShapeMatchOptions& options,
+                       TypedArray1D<ShapeMatchReport2>& reports);
+Status MatchShapeImpl(GRImage_struct* source, const GRImage_struct* templateImage,
+                      GRImage_struct* destination, const ShapeMatchOptions& options,
+                      TypedArray1D<ShapeMatchReport>& reports);

@@ -1,0 +1,17 @@
+// The structural similarity index of two U8 images of one size; ovra/similarity.h has the rules.
+//
+// `map` may be null, or one of the two images. It becomes a float image with the size and border of
+// `first`. The score and the components are written only on success.
+#pragma once
+
+#include "ovra/similarity.h"
+#include "platform/services/images.h"
+
+// Gaussian-weighted means, variances and covariance. The window size is odd.
+Status NormalSSIMImpl(const GRImage_struct* first, const GRImage_struct* second,
+                      GRImage_struct* map, int32_t windowSize, double& score,
+                      SSIMComponents& components);
+
+// Box sums of pixels and of products of gradients, in a time that does not grow with the window.
+Status FastSSIMImpl(const GRImage_struct* first, const GRImage_struct* second, GRImage_struct* map,
+                    int32_t windowSize, double& score, SSIMComponents& components);

@@ -1,0 +1,63 @@
+// The measures that are derived from a particle's report.
+#pragma once
+
+#include "particles/particle_info.h"
+
+// In pixels, unless calibrated; the perimeters and what follows from them are calibrated too.
+enum class ParticleMeasure : uint32_t {
+  kArea = 0,
+  kCalibratedArea,
+  kHoleCount,
+  kCalibratedHoleArea,
+  kCalibratedTotalArea,
+  kCalibratedImageArea,
+  kPercentOfImageArea,
+  kPercentOfTotalArea,
+  kCentreOfMassX,
+  kCentreOfMassY,
+  kLeft = 10,
+  kTop,
+  kRight,
+  kBottom,
+  kCalibratedWidth,
+  kCalibratedHeight,
+  kLongestSegmentLength,
+  kLongestSegmentX,
+  kLongestSegmentY,
+  kPerimeter,
+  kHolePerimeter = 20,
+  kSumX,
+  kSumY,
+  kSumXX,
+  kSumYY,
+  kSumXY,
+  kVerticalSegmentCount,
+  kHorizontalSegmentCount,
+  kMomentXX,
+  kMomentYY,
+  kMomentXY = 30,
+  kMeanHorizontalSegment,
+  kMeanVerticalSegment,
+  kMaxDiameter,
+  kHullAreaByDiameter,
+  kOrientation,  // degrees counter-clockwise on the screen; level is 180
+  kEllipseBreadth,
+  kEllipseMajorAxis,
+  kEllipseMinorAxis,
+  kEllipseRatio,
+  kRectangleLongSide = 40,
+  kRectangleShortSide,
+  kRectangleRatio,
+  kElongation,
+  kBoxFillRatio,
+  kCircularityFactor,
+  kMomentCircularity,
+  kHydraulicRadius,
+  kCircleDiameter,
+  kRectangleDiagonal,
+};
+
+// `image` is the U8 image of the particle. Fails with kUnknownParticleMeasure. Quotients are not
+// guarded: a report without area gives infinities or NaN.
+Status ComputeParticleCoefficient(const GRImage_struct* image, const ComplexParticleReport& report,
+                                  uint32_t measure, float& coefficient);

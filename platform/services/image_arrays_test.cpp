@@ -1,0 +1,43 @@
+#include "platform/services/image_arrays.h"
+
+#include "testing/checks.h"
+
+namespace {
+
+TEST(ImageArrays, AClippedPartGoesOutAndComesBackInTheHeadersType) {
+  Array2D array;
+  const RectBounds bounds{1, -1, 9, 2};
+  ASSERT_EQ(ConvertToArray(ImageOf<PixelI16>({{1, 2, 3}, {4, 5, 6}}), &array, &bounds), kSuccess);
+  const TestImage image(OVRA_IMAGE_U8, 2, 2);
+  EXPECT_EQ(CopyFromArray(image, &array), kTypesDiffer);
+  image->type = OVRA_IMAGE_I16;
+  EXPECT_EQ(CopyFromArray(image, &array), kSuccess);
+  EXPECT_TRUE(SamePixels(image, ImageOf<PixelI16>({{2, 3}, {5, 6}})));
+  EXPECT_EQ(DisposeArray2DBytes(&array), kSuccess);
+}
+
+TEST(ImageArrays, CameraFormatsAreUnpackedAndNeverReadPastTheirEnd) {
+  struct Case {
+    uint32_t dataType;
+    std::vector<uint8_t> bytes;
+    TestImage expected;
+  };
+  const Case cases[] = {
+      {0x28, {0x81, 0x30, 0xFC}, ImageOf<PixelU8>({{1, 2, 3, 63}})},
+      {0x2A, {1, 2}, ImageOf<PixelU8>({{1}, {2}})},
+      {0x2B, {1, 2, 3, 255, 0b11100100}, ImageOf<PixelU16>({{4, 9, 14, 1023}})},
+      {0x2C, {0x12, 0x45, 0x63, 0xAB, 0, 0x0C}, ImageOf<PixelU16>({{0x123, 0x456, 0xABC}})},
+      {0x2D, {1, 0, 0, 255, 0x81, 0x30, 0xFC}, ImageOf<PixelU16>({{65, 2, 3, 16383}})},
+      {0x2E, {0x12, 0x34}, ImageOf<PixelU16>({{0x1234}})},
+      {0x24, {1, 2, 3}, ImageOf<PixelRGB32>({{{1, 2, 3, 0}}})},
+  };
+  for (const auto& [dataType, bytes, expected] : cases) {
+    const TestImage image(OVRA_IMAGE_FLOAT, expected->width, expected->height);
+    EXPECT_EQ(ByteStreamToImage(image, 0, dataType, bytes.data(), bytes.size() - 1), kDataEndEarly);
+    EXPECT_EQ(ByteStreamToImage(image, 0, dataType, bytes.data(), bytes.size()), kSuccess);
+    EXPECT_TRUE(SamePixels(image, expected)) << "data type " << dataType;
+  }
+  EXPECT_EQ(ByteStreamToImage(TestImage(), 0, 0x1E, "", 0), kTypeNotSupported);
+}
+
+}  // namespace

@@ -1,0 +1,24 @@
+// Memory that crosses the library's boundary, and how `ovraDispose` finds out how to free it.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/services/status.h"
+
+// Plain malloc blocks, not cleared. 0 bytes give a block too; after a failure `*out` is null.
+Status AllocateMemory(void** out, uint64_t bytes);
+// Keeps the leading bytes; a failure leaves the old block. A null block is allocated.
+Status ReallocateMemory(void** block, uint64_t bytes);
+// Null is allowed.
+Status DisposeMemory(void* block);
+
+using DisposeProc = Status (*)(void* object, void* context);
+
+// Replaces an earlier registration of the same address.
+Status RegisterDisposeProc(void* object, void* context, DisposeProc procedure);
+// Whoever frees a registered object by other means calls this first.
+void ForgetDisposeProc(const void* object);
+// Null when none is registered.
+DisposeProc FindDisposeProc(const void* object);
+// Runs the registered procedure once; any other pointer is freed as a plain block. Null is allowed.
+Status DisposeObject(void* object);

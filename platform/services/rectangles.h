@@ -1,0 +1,30 @@
+#pragma once
+
+#include <algorithm>
+
+#include "platform/services/pixel_types.h"
+
+// An edge beyond the range of 32 bits stays at its end, so a huge size means "all the rest".
+inline RectBounds BoundsOf(const Rect_struct& rect) {
+  return {rect.left, rect.top, Saturate<int32_t>(int64_t{rect.left} + rect.width),
+          Saturate<int32_t>(int64_t{rect.top} + rect.height)};
+}
+
+inline RectBounds BoundsOf(const ImageInfo* image) { return {0, 0, image->width, image->height}; }
+
+inline bool IsEmpty(const RectBounds& bounds) {
+  return bounds.right <= bounds.left || bounds.bottom <= bounds.top;
+}
+
+// All 0 when the two have no pixel in common.
+inline RectBounds Intersection(const RectBounds& a, const RectBounds& b) {
+  const RectBounds common{std::max(a.left, b.left), std::max(a.top, b.top),
+                          std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
+  return IsEmpty(common) ? RectBounds{} : common;
+}
+
+template <class T>
+Plane<T> PartOf(Plane<T> plane, const RectBounds& bounds) {
+  return plane.part(bounds.left, bounds.top, bounds.right - bounds.left,
+                    bounds.bottom - bounds.top);
+}

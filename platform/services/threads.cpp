@@ -1,0 +1,122 @@
+#include "platform/services/threads.h"
+
+#include <tbb/global_control.h>
+#include <tbb/info.h>
+#include <tbb/parallel_for.h>
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "platform/services/address_map.h"
+#include "platform/services/encoding.h"
+
+namespace {
+
+thread_local ThreadTag threadTag = ThreadTag::kC;
+thread_local uint32_t holdsOfThisThread = 0;
+
+class Cores {
+ public:
+  uint32_t count() const { return count_; }
+
+  void Hold() {
+    const std::lock_guard lock(mutex_);
+    ++holds_;
+  }
+  void Release() {
+    const std::lock_guard lock(mutex_);
+    if (--holds_ == 0) released_.notify_all();
+  }
+
+  uint32_t Set(uint32_t requested) {
+    std::unique_lock lock(mutex_);
+    released_.wait(lock, [&] { return holds_ == 0; });
+    limit_.reset();
+    count_ = all_;
+    if (requested > 0 && requested < all_) {
+      limit_.emplace(tbb::global_control::max_allowed_parallelism, requested);
+      count_ = requested;
+    }
+    return count_;
+  }
+
+ private:
+  const uint32_t all_ = GetProcessorCount();
+  std::atomic<uint32_t> count_ = all_;
+  std::mutex mutex_;
+  std::condition_variable released_;
+  uint32_t holds_ = 0;
+  std::optional<tbb::global_control> limit_;
+};
+
+// Marks a worker as being inside a loop, whose caller has the hold.
+struct InsideLoop {
+  InsideLoop() { ++holdsOfThisThread; }
+  ~InsideLoop() { --holdsOfThisThread; }
+};
+
+#ifdef __SANITIZE_THREAD__
+// The sanitizer cannot see how the prebuilt scheduler synchronises; plain threads show it.
+void RunParts(size_t parts, FunctionRef<void(size_t)> run) {
+  std::atomic<size_t> next = 0;
+  std::vector<std::jthread> workers(GetNumCores());
+  for (std::jthread& worker : workers) {
+    worker = std::jthread([&] {
+      for (size_t part; (part = next.fetch_add(1, std::memory_order_relaxed)) < parts;) run(part);
+    });
+  }
+}
+#else
+void RunParts(size_t parts, FunctionRef<void(size_t)> run) {
+  // Isolated: cancelling a task of the application that called us must not drop our parts.
+  tbb::task_group_context context(tbb::task_group_context::isolated);
+  tbb::parallel_for(size_t{0}, parts, run, tbb::simple_partitioner(), context);
+}
+#endif
+
+}  // namespace
+
+void SetThreadCore(ThreadTag tag) {
+  threadTag = tag;
+  if (tag == ThreadTag::kC) SetEncoding(StringEncoding::kSingleByte);
+}
+
+ThreadTag GetThreadCore() { return threadTag; }
+
+uint32_t GetProcessorCount() { return std::max(tbb::info::default_concurrency(), 1); }
+
+uint32_t GetNumCores(WorkClass) { return Immortal<Cores>().count(); }
+
+uint32_t SetNumCores(uint32_t requested) {
+  if (holdsOfThisThread > 0) return 0;  // it would wait for itself
+  uint32_t inForce = 0;
+  (void)StatusOf([&] { inForce = Immortal<Cores>().Set(requested); });
+  return inForce;
+}
+
+CoreCountHold::CoreCountHold() {
+  if (holdsOfThisThread++ == 0) Immortal<Cores>().Hold();
+}
+
+CoreCountHold::~CoreCountHold() {
+  if (--holdsOfThisThread == 0) Immortal<Cores>().Release();
+}
+
+void RunOnCores(size_t count, size_t grain, FunctionRef<void(size_t, size_t)> body) {
+  if (count == 0) return;
+  const CoreCountHold hold;
+  const size_t parts = (count - 1) / std::max<size_t>(grain, 1) + 1;
+  if (parts == 1 || GetNumCores() == 1) return body(0, count);
+  const auto start = [&](size_t part) {
+    return part * (count / parts) + std::min(part, count % parts);
+  };
+  RunParts(parts, [&](size_t part) {
+    const InsideLoop inside;
+    body(start(part), start(part + 1));
+  });
+}

@@ -1,0 +1,46 @@
+// For tests of what an operation does to the information that an image carries.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "COMSupport/class_factory.h"
+#include "COMSupport/px_extra_info.h"
+#include "platform/services/locks.h"
+
+// Stands for anything learnt from the pixels.
+inline constexpr ExtraInfoClass kTestTemplateClass{
+    .id = MakeGuid("5D0C1E7A-93B4-4F21-8C66-0A1B2C3D4E5F"),
+    .version = 0x111000,
+    .tooNew = kTrackingDataTooNew,
+    .kind = kInfoPatternTemplate};
+using TestTemplate = PXExtraInfo<kTestTemplateClass, std::shared_ptr<std::string>>;
+
+// Registers classes for a scope; the library's own are back afterwards.
+template <class... Classes>
+class ScopedClasses {
+ public:
+  ScopedClasses() { ThrowIfFailed(RegisterClassFactories(kClasses, true)); }
+  ~ScopedClasses() {
+    RegisterClassFactories(kClasses, false);
+    RegisterExtraInfoClassFactories(true);
+  }
+
+ private:
+  static constexpr ComClass kClasses[] = {ClassOf<Classes>()...};
+};
+
+inline uint32_t KindsOf(const GRImage_struct* image) {
+  uint32_t kinds = 0;
+  ThrowIfError(GetAllLumenoInfoTypes(image, &kinds));
+  return kinds;
+}
+
+template <class Body>
+void UnderLock(const GRImage_struct* image, Access access, Body body) {
+  const ImageLockEntry entry{image, access};
+  ThrowIfError(LockImages(&entry, 1));
+  const Status status = StatusOf(body);
+  ThrowIfError(UnlockImages(&entry, 1));
+  ThrowIfError(status);
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <concepts>
+#include <utility>
+
+#include "zr/dsc/exception.h"
+
+namespace zr::dsc {
+
+// Throws OutOfRange unless the type holds the value.
+template <std::integral To>
+constexpr To NumericCast(std::integral auto value) {
+  if (!std::in_range<To>(value)) throw exception::OutOfRange("zr/dsc/NumericCast", 67);
+  return To(value);
+}
+
+}  // namespace zr::dsc
