@@ -4,15 +4,12 @@
 //   Status SomeEngineImpl(const GRImage_struct*, GRImage_struct*) { return ToCome(); }
 
 #include "calibration/subimage.h"
-#include "particles/particle_info.h"
+#include "calibration/view.h"
 #include "platform/services/status.h"
 
 [[maybe_unused]] static Status ToCome() { return kNotImplemented; }
 
-Status GetParticleInfoImpl(const GRImage_struct*, int32_t, int32_t*,
-                           TypedArray1D<ComplexParticleReport>&) {
-  return ToCome();
-}
 Status CopyCalibrationForSubimage(const GRImage_struct*, GRImage_struct*, Point_struct) {
   return ToCome();
 }
+Status FindCalibrationSource(const GRImage_struct*, const CalibrationSource**) { return ToCome(); }

@@ -1,40 +1,23 @@
 #include "frame/export.h"
 
+#include <memory>
+#include <span>
+
 #include "platform/services/errors.h"
 #include "platform/services/threads.h"
 
 namespace {
 
-GRImage_struct* CheckedImage(const Step& step) {
-  if (!step.argument && step.ifAbsent == Step::kSkip) return nullptr;
-  ThrowUnless(IsImage(step.argument), kNotAnImage);
-  return static_cast<GRImage_struct*>(const_cast<void*>(step.argument));
-}
-
-GRImage_struct* ReferencedImage(const Step& step, GRImage_struct* firstImage) {
-  auto* reference = static_cast<GW_GRImage_struct*>(const_cast<void*>(step.argument));
-  GRImage_struct* image = nullptr;
-  ThrowIfError(GW_GWDTToGRImage(reference, &image));
-  if (!image && step.ifAbsent == Step::kInPlace) {
-    image = firstImage;
-    if (reference) reference->image = image;
-  }
-  ThrowUnless(image || step.ifAbsent == Step::kSkip, kNotAnImage);
-  return image;
-}
-
-// What the steps of one call name.
+// What the steps of one call name. Locking refuses what is not alive, in the order of the list, so
+// objects are looked up beforehand only when a later step needs to know.
 class CheckedArguments {
  public:
   explicit CheckedArguments(Steps steps) {
     for (const Step& step : steps) {
-      ThrowIfError(step.failure);
-      if (step.role == Step::kImage) AddImage(CheckedImage(step), step.access);
-      if (step.role == Step::kReference) AddImage(ReferencedImage(step, images_[0]), step.access);
-      if (step.role == Step::kObject) {
-        if (!IsLockable(step.argument, step.kind)) throw step.kind();
-        AddObject({step.argument, step.access, step.kind});
-      }
+      if (step.failure != kSuccess) Fail(step.failure);
+      if (step.role == Step::kImage) AddImage(ArgumentOf<GRImage_struct>(step), step);
+      if (step.role == Step::kReference) AddImage(ReferencedImage(step), step);
+      if (step.role == Step::kObject) AddObject(step.argument, step.kind, step);
     }
   }
 
@@ -46,16 +29,42 @@ class CheckedArguments {
   }
 
  private:
-  void AddObject(const LockObjectEntry& entry) {
-    ThrowUnless(entryCount_ < EngineCall::kMaxObjects, kInternalError);
-    entries_[entryCount_++] = entry;
+  template <class T>
+  static T* ArgumentOf(const Step& step) {
+    return static_cast<T*>(const_cast<void*>(step.argument));
   }
-  void AddImage(GRImage_struct* image, Access access) {
-    AddObject({image, access, GetImageThreadSafeObjectId()});
+
+  // The failure of an earlier step wins.
+  [[noreturn]] void Fail(Status code) const {
+    for (const LockObjectEntry& entry : std::span(entries_, entryCount_)) {
+      if (entry.object && !IsLockable(entry.object, entry.kind)) throw entry.kind();
+    }
+    throw code;
+  }
+
+  GRImage_struct* ReferencedImage(const Step& step) const {
+    auto* reference = ArgumentOf<GW_GRImage_struct>(step);
+    GRImage_struct* image = nullptr;
+    const Status status = GW_GWDTToGRImage(reference, &image);
+    if (status != kSuccess && step.ifAbsent != Step::kSkip) Fail(status);
+    if (image || step.ifAbsent != Step::kInPlace) return image;
+    if (reference) reference->image = images_[0];
+    return images_[0];
+  }
+
+  void AddObject(const void* object, KindFn kind, const Step& step) {
+    if (!object && step.ifAbsent != Step::kSkip) Fail(kind());
+    ThrowUnless(entryCount_ < EngineCall::kMaxObjects, kInternalError);
+    std::construct_at(&entries_[entryCount_++], LockObjectEntry{object, step.access, kind});
+  }
+  void AddImage(GRImage_struct* image, const Step& step) {
+    AddObject(image, GetImageThreadSafeObjectId(), step);
     images_[imageCount_++] = image;
   }
 
-  LockObjectEntry entries_[EngineCall::kMaxObjects];
+  union {  // left unset: clearing it would be a fifth of the frame's time
+    LockObjectEntry entries_[EngineCall::kMaxObjects];
+  };
   GRImage_struct* images_[EngineCall::kMaxObjects] = {};
   uint32_t entryCount_ = 0, imageCount_ = 0;
 };

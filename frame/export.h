@@ -44,14 +44,14 @@ Step Read(const auto* image) {
 Step Write(const auto* image) {
   return {RoleOf(image), Step::kFail, Access::kWrite, kSuccess, image};
 }
-// The same, but a null image or a reference that names none is passed on as null.
+// The same, but a null image, or a reference that is empty or stale, is passed on as null.
 Step ReadIfGiven(const auto* image) {
   return {RoleOf(image), Step::kSkip, Access::kRead, kSuccess, image};
 }
 Step WriteIfGiven(const auto* image) {
   return {RoleOf(image), Step::kSkip, Access::kWrite, kSuccess, image};
 }
-// A host destination; an empty one is set to the first image of the list.
+// A host destination; an empty one is set to the first image of the list, a stale one fails.
 inline Step WriteOrInPlace(GW_GRImage_struct* destination) {
   return {Step::kReference, Step::kInPlace, Access::kWrite, kSuccess, destination};
 }

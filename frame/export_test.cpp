@@ -1,6 +1,7 @@
 #include "frame/export.h"
 
 #include <future>
+#include <set>
 #include <stdexcept>
 #include <thread>
 
@@ -8,6 +9,7 @@
 #include "frame/thread_safe_object.h"
 #include "gw/obsolete.h"
 #include "ovra/errors.h"
+#include "ovra/images.h"
 #include "platform/services/errors.h"
 #include "platform/services/threads.h"
 #include "testing/checks.h"
@@ -29,6 +31,7 @@ TEST(FrameThreads, TheFirstFailingStepIsReported) {
   EXPECT_EQ(outcome({Write(image.get()), Read(none), NotNull(none)}), kNotAnImage);
   EXPECT_EQ(outcome({NotNull(image.get(), none), Read(none)}), kNullPointer);
   EXPECT_EQ(outcome({ReadIfGiven(none), Require(false, kNoPixels), Read(freed)}), kNoPixels);
+  EXPECT_EQ(outcome({Read(image.get()), Read(freed), Require(false, kNoPixels)}), kNotAnImage);
   EXPECT_EQ(outcome({ReadIfGiven(freed)}), kNotAnImage);
   EXPECT_EQ(WriteFromAnotherThread(image), kSuccess);
 }
@@ -43,6 +46,21 @@ TEST(FrameThreads, NoExceptionGetsOutAndNoLockStays) {
   EXPECT_EQ(outcome(std::length_error("")), kOutOfMemory);
   EXPECT_EQ(outcome(42), kInternalError);
   EXPECT_EQ(WriteFromAnotherThread(image), kSuccess);
+}
+
+TEST(FrameThreads, AnImageThatIsInUseIsDisposedOfOnlyOnce) {
+  for (int round = 0; round < 1100; ++round) {  // more than are remembered
+    GRImage_struct* image = ovraCreateImage(OVRA_IMAGE_U8, 0);
+    const auto dispose = [&] { return Outcome(ovraDispose(image)); };
+    auto first = std::async(std::launch::async, dispose);
+    auto second = std::async(std::launch::async, dispose);
+    const Status used = Outcome(ovraSetImageSize(image, 64, 64));
+    EXPECT_TRUE(used == kSuccess || used == kNotAnImage);
+    ASSERT_EQ((std::set{first.get(), second.get()}), (std::set{kSuccess, kNotAnImage}));
+    const TestImage next;
+    ASSERT_EQ(dispose(), kNotAnImage);
+    ASSERT_TRUE(IsImage(next));
+  }
 }
 
 TEST(Frame, TheRecordNamesTheFunctionUntilTheNextSuccess) {
@@ -87,19 +105,20 @@ TEST(Frame, AnErrorThatComesInStopsAHostCallAndStays) {
   GWCall(4, nullptr, {}, [] { return kNoPixels; });
 }
 
-TEST(Frame, HostReferencesMayBeEmptyButNotStale) {
+TEST(Frame, OnlyAnOptionalHostReferenceMayBeStale) {
   const TestImage source;
   GW_GRImage_struct mask{}, destination{}, stale{FreedImage()};
   HostError error;
   for (GW_GRImage_struct* empty : {&destination, static_cast<GW_GRImage_struct*>(nullptr)}) {
-    GWCall(1, &error, {Read(source.ref()), ReadIfGiven(&mask), WriteOrInPlace(empty)},
-           [&](auto* from, auto* where, auto* to) {
-             return from == source.get() && !where && to == from ? kSuccess : kInternalError;
+    GWCall(1, &error,
+           {Read(source.ref()), ReadIfGiven(&mask), ReadIfGiven(&stale), WriteOrInPlace(empty)},
+           [&](auto* from, auto* where, auto* gone, auto* to) {
+             EXPECT_TRUE(from == source.get() && !where && !gone && to == from);
            });
     EXPECT_EQ(error.Take(), kSuccess);
   }
   EXPECT_EQ(destination.image, source.get());
-  for (const Step& bad : {Read(&mask), Write(&mask), ReadIfGiven(&stale), WriteOrInPlace(&stale)}) {
+  for (const Step& bad : {Read(&mask), Write(&mask), Read(&stale), WriteOrInPlace(&stale)}) {
     GWCall(1, &error, {Read(source.ref()), bad}, kMustNotRun);
     EXPECT_EQ(error.Take(), kNotAnImage);
   }

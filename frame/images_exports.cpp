@@ -1,3 +1,4 @@
+#include "frame/adopted_result.h"
 #include "frame/export.h"
 #include "operators/pixel_range.h"
 #include "ovra/images.h"
@@ -5,17 +6,9 @@
 
 namespace {
 
-Status DisposeImageProc(void* image, void* /*context*/) {
-  return DisposeImage(static_cast<GRImage_struct*>(image));
-}
-
 CallerResult<GRImage_struct> NewImageForCaller(uint32_t type, int border) {
   GRImage_struct* image;
   ThrowIfError(NewPublicImage(&image, type, /*width=*/0, /*height=*/0, border));
-  if (const Status status = RegisterDisposeProc(image, nullptr, DisposeImageProc)) {
-    (void)DisposeImage(image);
-    throw status;
-  }
   CallerResult<GRImage_struct> result(image);
   const ImageLockEntry entry{image, Access::kWrite};
   ThrowIfError(UnlockImages(&entry, 1));
@@ -69,8 +62,9 @@ extern "C" int ovraSetBitDepth(GRImage_struct* image, uint32_t depth) {
 }
 
 extern "C" int ovraGetMaskOffset(const GRImage_struct* image, Point_struct* offset) {
-  return CCall(355, {Read(image)},
-               [&] { SetIfGiven(offset, Point_struct{image->xOffset, image->yOffset}); });
+  return CCall(355, {Read(image)}, [&] {
+    SetIfGiven(offset, Point_struct{image->xOffset, image->yOffset});
+  });
 }
 
 extern "C" int ovraSetMaskOffset(GRImage_struct* image, Point_struct offset) {

@@ -1,6 +1,7 @@
 #include "frame/parallel.h"
 
 #include <pthread.h>
+#include <tbb/parallel_for.h>
 
 #include <atomic>
 #include <cfenv>
@@ -71,6 +72,7 @@ TEST(ParallelThreads, WorkersActAsTheCallerAndThenAsThemselves) {
     EXPECT_EQ(third(), 0x1.555554p-2f);
   });
   EXPECT_EQ(status, kSuccess);
+  RunOnCores(16, 1, [&](size_t, size_t) { EXPECT_EQ(third(), 0x1.555554p-2f); });
   std::fesetround(FE_TONEAREST);
   SetThreadCore(ThreadTag::kC);
   StoreGWRTTLSIndex(kNoTLSIndex);
@@ -87,6 +89,18 @@ TEST(ParallelThreads, WorkersMayLockWhatTheCallerHolds) {
   const TestImage image;
   const ScopedImageObjectLock held(image, Access::kWrite);
   EXPECT_EQ(RunSlowParts([&] { const ScopedImageObjectLock again(image); }), kSuccess);
+}
+
+// Such a task would pass the locks of the call that it interrupts.
+TEST(Parallel, AWaitingCallerTakesUpNoTaskOfTheApplication) {
+  static thread_local bool insideCall = false;
+  const auto task = [](int) {
+    EXPECT_FALSE(std::exchange(insideCall, true));
+    RunOnCores(2, 1, [](size_t part, size_t) { std::this_thread::sleep_for(part ? 3ms : 1ms); });
+    insideCall = false;
+  };
+  for (int round = 0; round < 30; ++round)
+    tbb::parallel_for(0, 12, task, tbb::simple_partitioner());
 }
 
 TEST(ParallelThreads, TheNumberOfCoresChangesOnlyBetweenLoops) {

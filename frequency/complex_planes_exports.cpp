@@ -3,9 +3,9 @@
 #include "frame/export.h"
 #include "frame/host_array.h"
 #include "frame/image_holder.h"
+#include "frame/rectangle_arguments.h"
 #include "frequency/complex_planes.h"
 #include "gw/frequency.h"
-#include "platform/services/rectangles.h"
 
 namespace {
 
@@ -15,12 +15,6 @@ Step Extractable(uint32_t plane) {
 
 Step Replaceable(uint32_t plane) {
   return Require(plane <= OVRA_COMPLEX_IMAGINARY, kBadComplexPlaneToReplace);
-}
-
-RectBounds HostBounds(GWHandle rectangle) {
-  const auto given = HostElements<const int32_t>(rectangle);
-  const auto entry = [&](size_t i, int32_t absent) { return i < given.size() ? given[i] : absent; };
-  return {entry(0, 0), entry(1, 0), entry(2, INT32_MAX), entry(3, INT32_MAX)};
 }
 
 }  // namespace
@@ -56,8 +50,7 @@ extern "C" int ovraArrayToComplexPlane(GRImage_struct* destination, const GRImag
 
 extern "C" float* ovraComplexPlaneToArray(const GRImage_struct* image, uint32_t plane,
                                           Rect_struct rectangle, int32_t* rows, int32_t* columns) {
-  const Step hasSize = Require(rectangle.width >= 0 && rectangle.height >= 0, kBadRectangle);
-  return CCallReturning(458, {Read(image), hasSize, Extractable(plane)}, [&] {
+  return CCallReturning(458, {Read(image), NotNegative(rectangle), Extractable(plane)}, [&] {
     TypedArray2D<float> values;
     ThrowIfError(ComplexPlaneToArrayImpl(image, BoundsOf(rectangle), plane, values));
     SetIfGiven(rows, values.rows());

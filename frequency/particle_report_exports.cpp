@@ -4,7 +4,7 @@
 #include "frame/export.h"
 #include "frame/host_array.h"
 #include "gw/particle_reports.h"
-#include "particles/particle_info.h"
+#include "particles/particle_measures.h"
 
 namespace {
 

@@ -50,7 +50,7 @@ void ImageRows(const RowWork& work) {
     case kDivide:
       if constexpr (std::is_integral_v<T>) {
         if (work.rounding == OVRA_ROUND_NEAREST && work.secondType == work.firstType)
-          return MapRows<T>(work, [](T a, T b) { return NearestQuotient(a, b); });
+          return MapRows<T>(work, [](T a, T b) { return Quotient</*kNearest=*/true>(a, b); });
       }
       return MapRows<T>(work, [](T a, T b) { return Quotient(a, b); });
     case kModulo:
@@ -64,11 +64,6 @@ void ImageRows(const RowWork& work) {
 
 bool Divides(PixelOperation operation) {
   return operation == kDivideConstant || operation == kModuloConstant;
-}
-
-template <class T>
-T OneForZero(T divisor) {
-  return divisor == 0 ? 1 : divisor;
 }
 
 // `offset` may exceed the range of T: the pixel is first limited to where the sum fits.
@@ -90,33 +85,73 @@ void ScaleRows(const RowWork& work, T factor) {
   });
 }
 
+template <class T>
+void MultiplyRows(const RowWork& work, float factor) {
+  if (sizeof(T) == 1) factor = std::min(256.f, std::max(0.f, std::abs(factor)));  // NaN becomes 0
+  if (factor > 0 && Saturate<T>(factor) == factor) return ScaleRows(work, T(factor));
+  MapRows<T>(work, [factor](T a) { return Scaled<T>(a * factor); });
+}
+
+// The truncated quotient of a byte and a fixed divisor of at least 2, by one multiplication.
+auto ByteQuotientRule(int32_t divisor) {
+  return [reciprocal = uint16_t(65536 / std::min(divisor, 256) + 1)](uint8_t a) {
+    return uint8_t(uint32_t{a} * reciprocal >> 16);
+  };
+}
+
+template <class T>
+void TruncatedQuotientRows(const RowWork& work, float divisor) {
+  if constexpr (sizeof(T) == 1) {
+    divisor = std::isnan(divisor) ? 256 : std::clamp(std::abs(divisor), 1 / 256.f, 256.f);
+    if (divisor >= 2 && divisor == std::floor(divisor))
+      return MapRows<T>(work, ByteQuotientRule(int32_t(divisor)));
+  }
+  MapRows<T>(work, [divisor](T a) { return Scaled<T>(a / divisor); });
+}
+
+template <class T>
+void NearestQuotientRows(const RowWork& work, int32_t divisor) {
+  if (sizeof(T) == 1) divisor = std::abs(divisor);
+  if (std::is_unsigned_v<T>) divisor = std::min<int32_t>(divisor, kHighest<T>);
+  MapRows<T>(work, [real = float(divisor)](T a) { return Scaled<T>(Nearest(a / real)); });
+}
+
+// `divisor` is positive: its sign makes no difference to a remainder.
+template <class T>
+void RemainderRows(const RowWork& work, int32_t divisor) {
+  if constexpr (sizeof(T) == 1) {
+    if (divisor == 1) return ImageRows<T>(work.Against(T{1}));
+    MapRows<T>(work, [quotient = ByteQuotientRule(divisor), low = T(divisor)](T a) {
+      return T(a - quotient(a) * low);
+    });
+  } else {
+    MapRows<T>(work, [divisor](T a) { return T(a - int32_t(a / float(divisor)) * divisor); });
+  }
+}
+
 // An operation with a constant on U8, I16 or U16 pixels.
 template <class T>
 void IntegerConstantRows(const RowWork& work) {
-  constexpr bool kIsByte = sizeof(T) == 1;
   const int32_t whole = GreyConstantOf(work);
-  const float real = kIsByte ? std::abs(work.floatConstant) : work.floatConstant;
   switch (work.operation) {
     case kAddConstant:
       return OffsetRows<T>(work, whole);
     case kSubtractConstant:
       return OffsetRows<T>(work, -whole);
     case kMultiplyConstant:
-      if (real > 0 && Saturate<T>(real) == real) return ScaleRows(work, T(real));
-      return MapRows<T>(work, [real](T a) { return Saturate<T>(a * real); });
+      return MultiplyRows<T>(work, work.floatConstant);
     case kDivideConstant:
-      if (work.rounding == OVRA_ROUND_NEAREST) {
-        const int32_t limited = std::min<int32_t>(kIsByte ? std::abs(whole) : whole, kHighest<T>);
-        const float divisor = OneForZero(std::is_signed_v<T> ? whole : limited);
-        return MapRows<T>(work, [divisor](T a) { return NearestQuotient(a, divisor); });
-      }
-      return MapRows<T>(work, [divisor = OneForZero(real)](T a) { return Quotient(a, divisor); });
+      if (work.rounding == OVRA_ROUND_NEAREST)
+        return NearestQuotientRows<T>(work, OneForZero(whole));
+      return TruncatedQuotientRows<T>(work, OneForZero(work.floatConstant));
     case kModuloConstant:
-      return MapRows<T>(work, [divisor = OneForZero(whole)](T a) { return Remainder(a, divisor); });
+      return RemainderRows<T>(work, OneForZero(std::abs(whole)));
     default:
-      if (kIsByte || std::in_range<T>(whole)) return ImageRows<T>(work.Against(Saturate<T>(whole)));
-      if constexpr (!kIsByte)
-        MapRows<T>(work, [whole](T a) { return Saturate<T>(std::abs(a - whole)); });
+      if constexpr (sizeof(T) == 2) {
+        if (!std::in_range<T>(whole))
+          return MapRows<T>(work, [whole](T a) { return Saturate<T>(std::abs(a - whole)); });
+      }
+      return ImageRows<T>(work.Against(Saturate<T>(whole)));
   }
 }
 
@@ -133,22 +168,26 @@ void GreyRows(const RowWork& work) {
 
 // RGB pixels are rows of four times as many channels of type T.
 template <class T>
-void ColourRows(RowWork work) {
-  const PixelOperation operation = work.operation;
-  const bool twoImages = OperationTakesTwoImages(operation);
-  const bool twoOfRGB32 = twoImages && sizeof(T) == 1 && work.secondType == work.firstType;
-  const bool clearsFourth = sizeof(T) == 1 && operation == kMultiplyConstant &&
-                            work.floatConstant == std::floor(work.floatConstant);
-  const bool addsZero = operation == kAddConstant || operation == kSubtractConstant;
-  work.keepsFourthChannel = !((twoOfRGB32 && operation <= kDivide) || clearsFourth || addsZero);
+void ColourImageRows(RowWork work) {
+  const bool twoOfRGB32 = work.firstType == OVRA_IMAGE_RGB32 && work.secondType == work.firstType;
+  work.keepsFourthChannel = !twoOfRGB32 || work.operation > kDivide;
   if (!twoOfRGB32) work.rounding = OVRA_ROUND_TRUNCATE;
-  if (twoImages) return ImageRows<T>(work);
+  ImageRows<T>(work);
+}
 
+// The fourth channel of the constant leaves that of a pixel as it is, except that a whole factor
+// clears it in RGB32.
+template <class T>
+void ColourConstantRows(RowWork work) {
+  const PixelOperation operation = work.operation;
   std::array<T, 4> colour{};
   for (int k = 0; k < 3; ++k) {
     const auto channel = T(work.integerConstant >> 8 * sizeof(T) * k);
     colour[k] = Divides(operation) ? OneForZero(channel) : channel;
   }
+  const bool clears = sizeof(T) == 1 && work.floatConstant == std::floor(work.floatConstant);
+  colour[3] = operation == kDivideConstant || (operation == kMultiplyConstant && !clears);
+  work.rounding = OVRA_ROUND_TRUNCATE;
   ImageRows<T>(work.Against(colour));
 }
 
@@ -163,8 +202,10 @@ Status RunArithmeticOperation(const PixelOperationRecord& record) {
           ThrowUnless(HoldsValuesOf(work.firstType, work.secondType), kTypesDiffer);
           if constexpr (IsGrey(P::kType)) {
             GreyRows<ValueOf<P>>(work);
+          } else if (OperationTakesTwoImages(work.operation)) {
+            ColourImageRows<decltype(ValueOf<P>::blue)>(work);
           } else {
-            ColourRows<decltype(ValueOf<P>::blue)>(work);
+            ColourConstantRows<decltype(ValueOf<P>::blue)>(work);
           }
         });
   });

@@ -58,24 +58,47 @@ KERNEL_INLINE uint16_t Product(uint16_t a, uint16_t b) {
   return Saturate<uint16_t>(uint32_t{a} * b);
 }
 
-// Single precision decides every quotient of 16-bit integers exactly, ties included. Dividing by 0
-// gives an infinity of the dividend's sign (adding 0 turns -0 into +0), which saturates, or NaN,
-// which becomes 0 in an integer.
+// Dividing by 0 gives NaN, or an infinity of the dividend's sign: adding 0 turns -0 into +0.
+KERNEL_INLINE float Quotient(float a, float b) { return a / (b + 0.f); }
+KERNEL_INLINE float Remainder(float a, float b) { return a - (b == 0 ? 0 : std::trunc(a / b) * b); }
+
 template <class T>
-KERNEL_INLINE T Quotient(T a, float b) {
-  return Saturate<T>(a / (std::is_floating_point_v<T> ? b + 0.f : b));
+KERNEL_INLINE T OneForZero(T divisor) {
+  return divisor == 0 ? 1 : divisor;
 }
 
 // Ties go to the even integer: the sum has no bits left for a fraction.
-template <class T>
-KERNEL_INLINE T NearestQuotient(T a, float b) {
+KERNEL_INLINE float Nearest(float value) {
   constexpr float kNoFraction = 0x1.8p23f;
-  return Saturate<T>((a / b + kNoFraction) - kNoFraction);
+  return (value + kNoFraction) - kNoFraction;
 }
 
+// Single precision decides every quotient of 16-bit integers exactly, ties included.
+template <std::integral T>
+KERNEL_INLINE float Ratio(T a, T b) {
+  return float(a) / float(OneForZero(b));
+}
+
+// Truncates, or with kNearest rounds. Over 0 it is the end of the range on the side of `a`, or 0.
+template <bool kNearest = false, std::integral T>
+KERNEL_INLINE T Quotient(T a, T b) {
+  const auto whole = int32_t(kNearest ? Nearest(Ratio(a, b)) : Ratio(a, b));
+  const T quotient = std::is_signed_v<T> ? std::min<int32_t>(whole, kHighest<T>) : whole;
+  const T overZero = a > 0 ? kHighest<T> : a == 0 ? T(0) : kLowest<T>;
+  return b == 0 ? overZero : quotient;
+}
+
+template <std::integral T>
+KERNEL_INLINE T Remainder(T a, T b) {
+  return T(a - T(int32_t(Ratio(a, b))) * b);
+}
+
+// Saturate<T> for a pixel times a factor, or over a divisor. For bytes `value` must lie in
+// 0..65535, which spares them the slow limits in floating point.
 template <class T>
-KERNEL_INLINE T Remainder(T a, float b) {
-  return T(a - (b == 0 ? 0 : std::trunc(a / b) * b));
+KERNEL_INLINE T Scaled(float value) {
+  if constexpr (sizeof(T) == 1) return std::min<uint16_t>(int32_t(value), 255);
+  return Saturate<T>(value);
 }
 
 // a x factor / b in the precision of Real. Over a `b` of 0 only the sign of the factor counts, and

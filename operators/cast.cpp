@@ -18,10 +18,9 @@ bool Has16Bits(uint32_t type) { return IsOneOf<PixelI16, PixelU16>(type); }
 
 uint32_t ModeOf(const Cast& cast, uint32_t from) {
   if (Has16Bits(from) && cast.type == OVRA_IMAGE_U8) return cast.narrowingMode;
-  const bool widens =
-      from == OVRA_IMAGE_U8
-          ? IsOneOf<PixelI16, PixelU16, PixelFloat32, PixelRGB32>(cast.type)
-          : Has16Bits(from) && IsOneOf<PixelFloat32, PixelRGB32>(cast.type);
+  const bool widens = from == OVRA_IMAGE_U8
+                          ? IsOneOf<PixelI16, PixelU16, PixelFloat32, PixelRGB32>(cast.type)
+                          : Has16Bits(from) && IsOneOf<PixelFloat32, PixelRGB32>(cast.type);
   return widens && !cast.lookup.empty() ? OVRA_CAST_LOOKUP : OVRA_CAST_PLAIN;
 }
 

@@ -11,9 +11,9 @@
 #include "ovra/cast.h"
 #include "platform/services/images.h"
 
-// From 16 bits to U8, a `shift` other than 0 comes before the lookup, and that before the bit depth.
-// Otherwise the lookup serves from U8 to I16, U16, float or RGB32, and from 16 bits to float or
-// RGB32.
+// From 16 bits to U8, a `shift` other than 0 comes before the lookup, and that before the bit
+// depth. Otherwise the lookup serves from U8 to I16, U16, float or RGB32, and from 16 bits to float
+// or RGB32.
 Status CastImageImpl(GRImage_struct* destination, const GRImage_struct* source, uint32_t type,
                      std::span<const float> lookup = {}, int shift = 0);
 

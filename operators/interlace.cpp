@@ -5,6 +5,7 @@
 
 #include "calibration/invalidate.h"
 #include "frame/image_holder.h"
+#include "frame/parallel.h"
 #include "platform/services/pixel_types.h"
 
 namespace {
@@ -16,11 +17,30 @@ void CheckFields(const GRImage_struct* frame, const GRImage_struct* even,
     ThrowUnless(!field || field->type == frame->type, kTypesDiffer);
 }
 
-template <class P>
-void CopyRow(const GRImage_struct* source, int from, GRImage_struct* destination, int to) {
-  if (source == destination && from == to) return;
-  std::copy_n(PixelsOf<P>(source).row(from), destination->width,
-              WritablePixelsOf<P>(destination).row(to));
+// For a frame that is one of its own fields, and so is resized before it has been read.
+const GRImage_struct* SpareCopy(const GRImage_struct* frame, std::optional<AutoGRImage>& spare) {
+  ThrowIfError(CopyImagePixels(frame, spare.emplace(frame->type)));
+  return *spare;
+}
+
+// Both run through the frame once, from top to bottom.
+template <class T>
+void Combine(Plane<const T> even, Plane<const T> odd, Plane<T> frame) {
+  ParallelRows(frame.height, 2 * sizeof(T) * frame.width, [&](int begin, int end) {
+    for (int y = begin; y < end; ++y)
+      std::copy_n((y % 2 ? odd : even).row(y / 2), frame.width, frame.row(y));
+  });
+}
+
+// An empty field is left out.
+template <class T>
+void Separate(Plane<const T> frame, Plane<T> even, Plane<T> odd) {
+  ParallelRows(frame.height / 2, 4 * sizeof(T) * frame.width, [&](int begin, int end) {
+    for (int y = begin; y < end; ++y) {
+      std::copy_n(frame.row(2 * y), even.width, even.row(y));
+      std::copy_n(frame.row(2 * y + 1), odd.width, odd.row(y));
+    }
+  });
 }
 
 }  // namespace
@@ -32,21 +52,21 @@ Status InterlaceCombineImpl(GRImage_struct* frame, const GRImage_struct* even,
     if (!even && !odd) return;
     if (!even || !odd) even = odd = even ? even : odd;
 
-    std::optional<AutoGRImage> spare;  // resizing the frame would clear a field that it is
+    std::optional<AutoGRImage> spare;
     if (even == frame || odd == frame) {
-      ThrowIfError(CopyImagePixels(frame, spare.emplace(frame->type)));
-      if (even == frame) even = *spare;
-      if (odd == frame) odd = *spare;
+      const GRImage_struct* copy = SpareCopy(frame, spare);
+      if (even == frame) even = copy;
+      if (odd == frame) odd = copy;
     }
 
     const int64_t height = 2 * int64_t{std::min(even->height, odd->height)};
     ThrowUnless(height <= INT32_MAX, kOutOfMemory);
     ThrowIfError(ResizeImage(frame, std::min(even->width, odd->width), int(height)));
-    ForPixelSize(frame->type, [&]<class P>(P) {
-      if (!HasPixels(frame)) return;
-      for (int y = 0; y < height; ++y) CopyRow<P>(y % 2 ? odd : even, y / 2, frame, y);
-    });
     InvalidateCalibrationAndOverlays(frame);
+    if (!HasPixels(frame)) return;
+    ForPixelSize(frame->type, [&]<class P>(P) {
+      Combine(PixelsOf<P>(even), PixelsOf<P>(odd), WritablePixelsOf<P>(frame));
+    });
   });
 }
 
@@ -54,22 +74,19 @@ Status InterlaceSeparateImpl(const GRImage_struct* frame, GRImage_struct* even,
                              GRImage_struct* odd) {
   return StatusOf([&] {
     CheckFields(frame, even, odd);
-    const int width = frame->width, height = frame->height / 2;
-    GRImage_struct* const fields[] = {even, odd};
-    for (auto* field : fields) {
-      if (field && field != frame) ThrowIfError(ResizeImage(field, width, height));
-    }
-    // From the top down, so that a frame that is its own field is read before it is overwritten.
-    ForPixelSize(frame->type, [&]<class P>(P) {
-      if (!HasPixels(frame)) return;
-      for (int y = 0; y < 2 * height; ++y) {
-        if (auto* field = fields[y % 2]) CopyRow<P>(frame, y, field, y / 2);
-      }
-    });
-    for (auto* field : fields) {
+    std::optional<AutoGRImage> spare;
+    if (even == frame || odd == frame) frame = SpareCopy(frame, spare);
+    for (GRImage_struct* field : {even, odd}) {
       if (!field) continue;
-      ThrowIfError(ResizeImage(field, width, height));
+      ThrowIfError(ResizeImage(field, frame->width, frame->height / 2));
       InvalidateCalibrationAndOverlays(field);
     }
+    if (!HasPixels(frame)) return;
+    ForPixelSize(frame->type, [&]<class P>(P) {
+      const auto rowsOf = [](GRImage_struct* field) {
+        return field ? WritablePixelsOf<P>(field) : image_matrix<P>{};
+      };
+      Separate(PixelsOf<P>(frame), rowsOf(even), rowsOf(odd));
+    });
   });
 }

@@ -61,9 +61,9 @@ Status SetRowColImpl(GRImage_struct* image, int index, bool column, std::span<co
   });
 }
 
-#define INSTANTIATE(T)                                                              \
-  template Status GetLineImpl(const GRImage_struct*, RasterLine, TypedArray1D<T>&); \
-  template Status SetLineImpl(GRImage_struct*, RasterLine, std::span<const T>);     \
+#define INSTANTIATE(T)                                                               \
+  template Status GetLineImpl(const GRImage_struct*, RasterLine, TypedArray1D<T>&);  \
+  template Status SetLineImpl(GRImage_struct*, RasterLine, std::span<const T>);      \
   template Status GetRowColImpl(const GRImage_struct*, int, bool, TypedArray1D<T>&); \
   template Status SetRowColImpl(GRImage_struct*, int, bool, std::span<const T>)
 INSTANTIATE(uint8_t);

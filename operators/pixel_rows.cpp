@@ -6,37 +6,23 @@ namespace {
 
 constexpr int kStripBytes = 4096;
 
-// Writes the block's second operand to its destination, in the type of the first.
-template <class To, class From, class Rule>
-void ConvertSecond(const PixelOperationRecord& block, Rule rule) {
-  MapPixels(DestinationOf<To>(block), rule, SecondOf<From>(block));
-}
-
 // A grey level becomes all three colour channels; the fourth is 0.
-template <class To, class From>
-void WidenGrey(const PixelOperationRecord& block, To channels = 1) {
-  ConvertSecond<To, From>(block, [channels](From grey) {
-    if constexpr (std::is_unsigned_v<To> && sizeof(To) > 2) return To(grey * channels);
-    return To(grey);
-  });
+template <class Pixel, class Grey>
+void SpreadGrey(const PixelOperationRecord& block) {
+  constexpr Pixel kChannels = sizeof(Pixel) == 4 ? 0x01'01'01 : Pixel(0x1'0001'0001);
+  MapPixels(
+      DestinationOf<Pixel>(block), [](Grey grey) { return grey * kChannels; },
+      SecondOf<Grey>(block));
 }
 
+// Writes the block's second operand to its destination, in the colour type of the first.
 void WidenSecond(const PixelOperationRecord& block) {
-  constexpr uint64_t kWideChannels = 0x1'0001'0001;
-  const uint32_t from = block.secondType;
-  switch (block.firstType) {
-    case OVRA_IMAGE_FLOAT:
-      return ForPixelType<PixelU8, PixelI16, PixelU16>(
-          from, [&]<class P>(P) { WidenGrey<float, ValueOf<P>>(block); });
-    case OVRA_IMAGE_RGB32:
-      return WidenGrey<uint32_t, uint8_t>(block, 0x01'01'01);
-    case OVRA_IMAGE_RGBU64:
-      if (from == OVRA_IMAGE_U8) return WidenGrey<uint64_t, uint8_t>(block, kWideChannels);
-      if (from == OVRA_IMAGE_U16) return WidenGrey<uint64_t, uint16_t>(block, kWideChannels);
-      [[fallthrough]];  // the bytes of RGB32 become words, like those of U8
-    default:
-      return WidenGrey<uint16_t, uint8_t>(block);
-  }
+  if (block.firstType == OVRA_IMAGE_RGB32) return SpreadGrey<uint32_t, uint8_t>(block);
+  if (block.secondType == OVRA_IMAGE_U8) return SpreadGrey<uint64_t, uint8_t>(block);
+  if (block.secondType == OVRA_IMAGE_U16) return SpreadGrey<uint64_t, uint16_t>(block);
+  MapPixels(
+      DestinationOf<uint16_t>(block), [](uint8_t channel) { return channel; },
+      SecondOf<uint8_t>(block));
 }
 
 // Writes the colour channels of the block's second operand and the fourth of its first.
@@ -86,7 +72,7 @@ PixelOperationRecord JoinedRows(PixelOperationRecord block) {
 
 void RunBand(const RowWork& work, int begin, int end,
              FunctionRef<void(const PixelOperationRecord&)> kernel) {
-  const bool widens = work.secondType != work.firstType;
+  const bool widens = IsColour(work.firstType) && work.secondType != work.firstType;
   const bool writesStrips = widens || work.keepsFourthChannel;
   const int pixelBytes = BytesPerPixel(work.firstType), stripPixels = kStripBytes / pixelBytes;
   const int columns =

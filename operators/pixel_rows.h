@@ -1,5 +1,5 @@
-// The one road over the rows of a PixelOperationRecord. A rule sees two values of one type: a
-// second operand of another type, or a constant, reaches it through a strip that stays in the
+// The one road over the rows of a PixelOperationRecord. A rule sees two values of one type. A
+// constant, or what has to become a colour first, reaches it through a strip that stays in the
 // cache.
 #pragma once
 
@@ -34,7 +34,8 @@ struct RowWork : PixelOperationRecord {
   bool keepsFourthChannel = false;  // of the first operand, whatever the rule gives
 };
 
-// Calls `kernel`, on all cores, for blocks that cover the work and have operands of one type.
+// Calls `kernel`, on all cores, for blocks that cover the work. Their operands have one type,
+// unless both are grey.
 void ForEachBlock(const RowWork& work, FunctionRef<void(const PixelOperationRecord&)> kernel);
 
 // Views of a record's operands. A pixel larger than T counts as several.
@@ -58,6 +59,17 @@ Plane<T> DestinationOf(const PixelOperationRecord& record) {
   return OperandPlane<T>(record, record.destination, record.firstType, record.destinationStep);
 }
 
+// Calls `body` with the view of a block's second operand, whose values fit in T.
+template <class T, class Body>
+void ForSecondOf(const PixelOperationRecord& block, Body body) {
+  if (block.secondType == block.firstType) return body(SecondOf<T>(block));
+  if constexpr (std::is_floating_point_v<T>) {
+    if (block.secondType == OVRA_IMAGE_I16) return body(SecondOf<int16_t>(block));
+    if (block.secondType == OVRA_IMAGE_U16) return body(SecondOf<uint16_t>(block));
+  }
+  body(SecondOf<uint8_t>(block));
+}
+
 // destination = rule(first, second), or rule(first), for every channel T of every pixel.
 template <class T, class Rule>
 void MapRows(const RowWork& work, Rule rule) {
@@ -65,7 +77,9 @@ void MapRows(const RowWork& work, Rule rule) {
     if constexpr (std::is_invocable_v<Rule, T>) {
       MapPixels(DestinationOf<T>(block), rule, FirstOf<T>(block));
     } else {
-      MapPixels(DestinationOf<T>(block), rule, FirstOf<T>(block), SecondOf<T>(block));
+      ForSecondOf<T>(block, [&](auto second) {
+        MapPixels(DestinationOf<T>(block), rule, FirstOf<T>(block), second);
+      });
     }
   });
 }

@@ -1,8 +1,7 @@
-// Reports of the particles of a binary U8 image, and measures derived from them.
+// Reports of the particles of a binary U8 image.
 #pragma once
 
 #include <cstdint>
-#include <span>
 
 #include "frame/typed_array.h"
 #include "gw/particle_reports.h"
@@ -11,12 +10,21 @@ struct ComplexParticleReport : ParticleReportRecord {
   int32_t connectivity;  // with which the particle was found: 0 for 4 neighbours, else 8
 };
 
+struct BasicParticleRecord {
+  int32_t area;  // without holes
+  float calibratedArea;
+  RectBounds bounds;
+};
+
+// Both list the particles in the raster order of their first pixels. `connectivity` 0 joins a pixel
+// to 4 neighbours and needs a border of 1; any other value joins it to 8 and needs a border of 2.
+// `count` is 0 after a failure.
+
+// What lies within a hole counts as its area. No perimeter is shorter than that of a disc with the
+// same area.
 Status GetParticleInfoImpl(const GRImage_struct* image, int32_t connectivity, int32_t* count,
                            TypedArray1D<ComplexParticleReport>& reports);
 
-// `reports` and `measures` replace `report` and `measure` unless they are empty. With neither list
-// the result is `coefficient`, with one `list`, with both `table`. Unused outputs may be null.
-Status CalcCoeffImpl(const GRImage_struct* image, const ComplexParticleReport* report,
-                     std::span<const ComplexParticleReport> reports, uint32_t measure,
-                     std::span<const uint32_t> measures, float* coefficient,
-                     TypedArray1D<float>* list, TypedArray2D<float>* table);
+// Clears the image's border.
+Status BasicParticleInfoImpl(GRImage_struct* image, int32_t connectivity, int32_t* count,
+                             TypedArray1D<BasicParticleRecord>& records);

@@ -1,6 +1,8 @@
 // The measures that are derived from a particle's report.
 #pragma once
 
+#include <span>
+
 #include "particles/particle_info.h"
 
 // In pixels, unless calibrated; the perimeters and what follows from them are calibrated too.
@@ -61,3 +63,10 @@ enum class ParticleMeasure : uint32_t {
 // guarded: a report without area gives infinities or NaN.
 Status ComputeParticleCoefficient(const GRImage_struct* image, const ComplexParticleReport& report,
                                   uint32_t measure, float& coefficient);
+
+// `reports` and `measures` replace `report` and `measure` unless they are empty. With neither list
+// the result is `coefficient`, with one `list`, with both `table`. Unused outputs may be null.
+Status CalcCoeffImpl(const GRImage_struct* image, const ComplexParticleReport* report,
+                     std::span<const ComplexParticleReport> reports, uint32_t measure,
+                     std::span<const uint32_t> measures, float* coefficient,
+                     TypedArray1D<float>* list, TypedArray2D<float>* table);

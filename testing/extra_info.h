@@ -6,6 +6,7 @@
 
 #include "COMSupport/class_factory.h"
 #include "COMSupport/px_extra_info.h"
+#include "calibration/class_ids.h"
 #include "platform/services/locks.h"
 
 // Stands for anything learnt from the pixels.
@@ -15,6 +16,15 @@ inline constexpr ExtraInfoClass kTestTemplateClass{
     .tooNew = kTrackingDataTooNew,
     .kind = kInfoPatternTemplate};
 using TestTemplate = PXExtraInfo<kTestTemplateClass, std::shared_ptr<std::string>>;
+
+inline constexpr ExtraInfoClass kTestCalibrationClass{.id = CLSID_CalibrationExtraInfo2,
+                                                      .version = 1,
+                                                      .tooNew = kDataTooNew,
+                                                      .kind = kInfoCalibration,
+                                                      .learntFromPixels = false};
+struct TestCalibration : PXExtraInfo<kTestCalibrationClass, int> {
+  HRESULT GetTraits2(uint16_t* word) override { return *word = kTraitSet, S_OK; }
+};
 
 // Registers classes for a scope; the library's own are back afterwards.
 template <class... Classes>

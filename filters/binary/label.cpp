@@ -4,7 +4,6 @@
 
 namespace {
 
-int BorderNeeded(bool eightConnected) { return eightConnected ? 2 : 1; }
 bool HoldsLabels(uint32_t type) { return IsOneOf<PixelU8, PixelI16, PixelU16>(type); }
 
 }  // namespace

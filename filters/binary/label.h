@@ -3,6 +3,8 @@
 
 #include "filters/binary/labelled_runs.h"
 
+constexpr int BorderNeeded(bool eightConnected) { return eightConnected ? 2 : 1; }
+
 // Labels a caller's image under the contract of the binary operators: it is U8, I16 or U16 and has
 // a border of 1 pixel, or 2 for 8-connectivity, which is cleared. Throws.
 LabelledRuns LabelParticlesCore(GRImage_struct* source, bool eightConnected);

@@ -1,5 +1,5 @@
-// Until the particles are numbered, the runs form a forest: a run's label is the index of an earlier
-// run of its particle, or its own index in the first run known of the particle, the root.
+// Until the particles are numbered, the runs form a forest: a run's label is the index of an
+// earlier run of its particle, or its own index in the first run known of the particle, the root.
 #include "filters/binary/labelled_runs.h"
 
 #include <algorithm>

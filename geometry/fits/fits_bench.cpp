@@ -28,6 +28,14 @@ void BM_FitLine(benchmark::State& state) {
 }
 BENCHMARK(BM_FitLine)->Apply(PointsAndOutliers);
 
+// The worst case: no line ends the search early, and its cost grows with the cube of the count.
+void BM_FitLineWithoutConsensus(benchmark::State& state) {
+  const auto cloud = PointsOnSegment({0, 0}, {500, 0}, state.range(0), /*noise=*/200);
+  LineFit fit;
+  for (auto _ : state) ThrowIfError(FitLineImpl(cloud, kDefaultLineFitOptions, fit));
+}
+BENCHMARK(BM_FitLineWithoutConsensus)->Arg(200)->Arg(2000)->Unit(benchmark::kMicrosecond);
+
 void BM_FitCircle(benchmark::State& state) {
   CircleFit fit;
   MeasureFit(state, PointsOnEllipse({0, 0}, {400, 0}, 1, state.range(0), 0.5),

@@ -170,7 +170,9 @@ Status GetBisectingLineImpl(LineFloat& bisector, const LineFloat& first, const L
   }
   LineEquation equation = LineThrough(vertex.value_or(ToDouble(segment.start)), normal);
   OrientBisector(segment, equation, first, second);
-  bisector = ClipLineToBox(equation, box).value_or(segment);
+  segment = ClipLineToBox(equation, box).value_or(segment);
+  if (!IsFiniteLine(segment)) return kBadLine;
+  bisector = segment;
   return kSuccess;
 }
 
@@ -184,16 +186,16 @@ Status GetPerpendicularLineImpl(LineFloat* perpendicular, double* distance, cons
   const LineEquation equation = LineEquationFromPoints(line);
   const PointDouble normal{equation.a, equation.b};
   const double length = std::abs(ValueAt(equation, ToDouble(point))) / PointLength(normal);
-  if (!IsFiniteLine(line) || !std::isfinite(length)) return kBadLine;
-
-  SetIfGiven(distance, length);
-  if (!perpendicular) return kSuccess;
+  LineFloat segment;
   if (length > kOnTheLine) {
     const LineEquation across = LineThrough(ToDouble(point), {normal.y, -normal.x});
-    *perpendicular = {point, IntersectLineEquations(equation, across)};
+    segment = {point, IntersectLineEquations(equation, across)};
   } else {
     const PointFloat far = FartherEnd(line, point);
-    *perpendicular = {{point.x + (far.y - point.y), point.y - (far.x - point.x)}, point};
+    segment = {{point.x + (far.y - point.y), point.y - (far.x - point.x)}, point};
   }
+  if (!IsFiniteLine(line) || !std::isfinite(length) || !IsFiniteLine(segment)) return kBadLine;
+  SetIfGiven(perpendicular, segment);
+  SetIfGiven(distance, length);
   return kSuccess;
 }

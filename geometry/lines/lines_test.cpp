@@ -73,6 +73,8 @@ TEST(Lines, BisectorRunsBetweenTheSegmentsWithinTheirBox) {
   LineFloat untouched = kUpright;
   EXPECT_EQ(GetBisectingLineImpl(untouched, kLevel, {{0, 0}, {1e-7f, 0}}), kTooFewPoints);
   EXPECT_EQ(GetBisectingLineImpl(untouched, kLevel, {{0, 0}, {NAN, 1}}), kBadLine);
+  EXPECT_EQ(GetBisectingLineImpl(untouched, kLevel, {{-3e38f, -3e38f}, {3e38f, 3e38f}}), kBadLine);
+  EXPECT_EQ(GetPerpendicularLineImpl(&untouched, nullptr, kLevel, {1e20f, 1}), kBadLine);
   EXPECT_EQ(untouched.start, kUpright.start);
 }
 

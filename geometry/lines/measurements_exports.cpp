@@ -9,7 +9,7 @@
 #include "gauging/measurements.h"
 #include "gauging/point_interpolation.h"
 #include "operators/contour_points.h"
-#include "particles/particle_info.h"
+#include "particles/particle_measures.h"
 
 namespace {
 

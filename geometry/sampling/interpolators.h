@@ -35,13 +35,15 @@ struct BilinearCell {
   T upperLeft, upperRight, lowerLeft, lowerRight;
   Real fx, fy;
 
-  // Grey values are rounded, colour channels truncated.
+  // Grey values are rounded for an integer Out, colour channels truncated.
   template <class Out = T>
   KERNEL_INLINE Out Blend() const {
     if constexpr (std::is_same_v<T, HSL_struct>) {
       return {Channel(&T::lightness), Channel(&T::saturation), Hue(), Channel(&T::alpha)};
     } else if constexpr (std::is_class_v<T>) {
       return {Channel(&T::blue), Channel(&T::green), Channel(&T::red), Channel(&T::alpha)};
+    } else if constexpr (std::is_same_v<Out, double>) {
+      return Grey<T>();
     } else if constexpr (std::is_same_v<Out, float>) {
       const Real value = Grey<T>();
       return float(value > FLT_MAX ? FLT_MAX : value < -FLT_MAX ? -FLT_MAX : value);
@@ -127,12 +129,10 @@ inline constexpr uint32_t kZeroOrder = 0;
 inline constexpr uint32_t kBilinear = 1;
 inline constexpr uint32_t kBilinearFixedPoint = 4;  // where it is accepted, it stands for kBilinear
 
-// Calls body(Interpolator{}) for one of these three codes, or throws kBadInterpolation.
-template <class Body>
-void ForInterpolator(uint32_t code, Body&& body) {
-  if (code == kZeroOrder) return body(ZeroOrderInterpolator{});
-  ThrowUnless(code == kBilinear || code == kBilinearFixedPoint, kBadInterpolation);
-  body(BilinearInterpolator{});
+// kZeroOrder or kBilinear for one of these three codes; any other throws kBadInterpolation.
+inline uint32_t CheckedInterpolation(uint32_t code) {
+  ThrowUnless(code <= kBilinear || code == kBilinearFixedPoint, kBadInterpolation);
+  return code == kZeroOrder ? kZeroOrder : kBilinear;
 }
 
 // The types that can be sampled: all but complex.

@@ -2,7 +2,8 @@
  *
  * A GW_ function does nothing when an error comes in, and reports its own in the same cluster.
  * Unless it says otherwise, a destination that names no image means "in place": it is set to the
- * first source. */
+ * first source. A reference to a released image is an error, except that an optional one counts
+ * as absent. */
 #pragma once
 
 #include "ovra/types.h"

@@ -14,4 +14,7 @@ OVRA_BEGIN
 /* `*cores` is read by OVRA_SET_CORES only, and becomes the number now in force. Returns 1 or 0. */
 OVRA_API int ovraMulticoreOptions(uint32_t operation, uint32_t* cores);
 
+/* The logical processors of the machine, whether or not the process may use them all. */
+OVRA_API int GetSystemNumCores(void);
+
 OVRA_END

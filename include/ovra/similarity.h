@@ -42,14 +42,15 @@ typedef struct ShapeReport_struct {
   double score;
 } ShapeReport_struct;
 
-/* Finds the particles of `source` that have the shape of the template, wherever they lie and however
- * they are turned: those whose seven moment invariants lie no further from the template's than
- * `tolerance` (0 to infinity) times the length of the template's. Unless scaleInvariant is set,
- * their area must also differ from the template's by less than a tenth.
+/* Finds the particles of `source` that have the shape of the template, wherever they lie and
+ * however they are turned: those whose seven moment invariants lie no further from the template's
+ * than `tolerance` (0 to infinity) times the length of the template's. Unless scaleInvariant is
+ * set, their area must also differ from the template's by less than a tenth.
  *
  * The source is as for ovraLabel. The template is U8 and holds only 0 and 1; all its ones are one
  * shape. The destination has the source's type and takes its size; it may be the source. It shows
- * the matches numbered from 1 in raster order, up to the largest value of its type, and 0 elsewhere.
+ * the matches numbered from 1 in raster order, up to the largest value of its type, and 0
+ * elsewhere.
  *
  * Returns one report for each match, to be released with ovraDispose, or NULL with the reason in
  * ovraGetLastError and a count of 0. matchCount may be NULL. */

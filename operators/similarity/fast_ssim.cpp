@@ -1,5 +1,6 @@
-// Sums over the window's rows are kept for each column and slide down the image; their sum over the
-// window's columns slides along each row. All of them are exact.
+// Sums over the window's rows are kept for each column and slide down the image; each row of
+// windows adds them up over the window's columns. All of them are exact.
+#include <bit>
 #include <cstring>
 #include <vector>
 
@@ -11,11 +12,30 @@ namespace {
 constexpr double kStructureConstant = 24.5225;
 constexpr int kLargestWindowIn32Bits = 128;  // 128^2 x 2 x 255^2 < 2^31
 
+// What is summed: the pixels, the squares of both gradients, and the product of the gradients.
+enum Term { kA, kB, kSquares, kProduct, kTerms };
+
+// Rows of zeros that begin on cache lines. A spare line keeps wide rows out of one cache set.
 template <class T>
-struct BoxSums {
-  T a, b;     // pixels
-  T squares;  // of the gradients of both images
-  T product;  // of the two gradients
+class ScratchRows {
+ public:
+  ScratchRows(int width, int height)
+      : width_(width),
+        height_(height),
+        step_((width / kLine + 1) * ptrdiff_t{kLine}),
+        lines_(step_ / kLine * height) {}
+
+  Plane<T> plane() { return {reinterpret_cast<T*>(lines_.data()), step_, width_, height_}; }
+
+ private:
+  static constexpr int kLine = 64 / sizeof(T);
+  struct alignas(64) Line {
+    T values[kLine];
+  };
+
+  int width_, height_;
+  ptrdiff_t step_;
+  std::vector<Line> lines_;
 };
 
 // A row of both images with its gradient magnitudes.
@@ -26,22 +46,30 @@ struct GradientRows {
 
 KERNEL_INLINE uint8_t Distance(uint8_t a, uint8_t b) { return (a > b ? a : b) - (a > b ? b : a); }
 
-// The larger plus a quarter of the smaller difference to the diagonal neighbours above, at most 255.
-// The top row has none; the outer columns have none either and are not written.
+// The larger plus a quarter of the smaller difference to the diagonal neighbours above, at most
+// 255. The top row has none; the outer columns have none either and are not written.
 KERNEL_INLINE void RobertsGradientRow(Plane<const uint8_t> image, int y, uint8_t* gradient) {
   if (y == 0) return void(std::memset(gradient, 0, image.width));
   const uint8_t *row = image.row(y), *above = image.row(y - 1);
-  LANES for (int x = 1; x < image.width - 1; ++x) {
-    const uint8_t rising = Distance(row[x], above[x + 1]), falling = Distance(row[x], above[x - 1]);
-    const uint8_t larger = std::max(rising, falling), quarter = std::min(rising, falling) >> 2;
-    gradient[x] = larger + std::min(quarter, uint8_t(~larger));
-  }
+  const auto fill = [=](int begin, int count) __attribute__((always_inline)) {
+    LANES for (int x = begin; x < begin + count; ++x) {
+      const uint8_t rising = Distance(row[x], above[x + 1]);
+      const uint8_t falling = Distance(row[x], above[x - 1]);
+      const uint8_t larger = std::max(rising, falling), quarter = std::min(rising, falling) >> 2;
+      gradient[x] = larger + std::min(quarter, uint8_t(~larger));
+    }
+  };
+  constexpr int kBlock = 64;
+  const int inner = image.width - 2;
+  if (inner < kBlock) return fill(1, inner);
+  fill(1, inner / kBlock * kBlock);
+  fill(1 + inner - kBlock, kBlock);  // overlapping is cheaper than single pixels
 }
 
 // `scratch` holds two rows that were 0 at first.
-KERNEL_INLINE GradientRows RowsAt(const Windows& windows, int y, uint8_t* scratch) {
-  const GradientRows rows{windows.first.row(y), windows.second.row(y), scratch,
-                          scratch + windows.first.width};
+KERNEL_INLINE GradientRows RowsAt(const Windows& windows, int y, Plane<uint8_t> scratch) {
+  const GradientRows rows{windows.first.row(y), windows.second.row(y), scratch.row(0),
+                          scratch.row(1)};
   RobertsGradientRow(windows.first, y, rows.gradientA);
   RobertsGradientRow(windows.second, y, rows.gradientB);
   return rows;
@@ -50,64 +78,73 @@ KERNEL_INLINE GradientRows RowsAt(const Windows& windows, int y, uint8_t* scratc
 KERNEL_INLINE int Product(uint8_t a, uint8_t b) { return uint16_t(a * b); }
 
 template <class T>
-KERNEL_INLINE void SlideDown(BoxSums<T>* columns, int width, GradientRows in, GradientRows out) {
-  LANES for (int x = 0; x < width; ++x) {
+KERNEL_INLINE void SlideDown(Plane<T> columns, GradientRows in, GradientRows out) {
+  LANES for (int x = 0; x < columns.width; ++x) {
     const uint8_t inA = in.gradientA[x], inB = in.gradientB[x];
     const uint8_t outA = out.gradientA[x], outB = out.gradientB[x];
-    columns[x].a += in.a[x] - out.a[x];
-    columns[x].b += in.b[x] - out.b[x];
-    columns[x].squares +=
+    columns(x, kA) += in.a[x] - out.a[x];
+    columns(x, kB) += in.b[x] - out.b[x];
+    columns(x, kSquares) +=
         Product(inA, inA) + Product(inB, inB) - Product(outA, outA) - Product(outB, outB);
-    columns[x].product += Product(inA, inB) - Product(outA, outB);
+    columns(x, kProduct) += Product(inA, inB) - Product(outA, outB);
+  }
+}
+
+// sums[x] becomes the sum of the n values from values[x] on. Each bit of n doubles the length of
+// the sums so far, which unlike a running sum is done for many columns at once.
+template <class T>
+KERNEL_INLINE void SumAlong(const T* values, int width, int n, T* sums, T* spare) {
+  if (n == 1) std::copy_n(values, width, sums);
+  const T* halves = values;
+  for (int bit = std::bit_width(unsigned(n)) - 2; bit >= 0; --bit) {
+    const int length = n >> bit, half = length / 2, count = width - length + 1;
+    T* const out = bit % 2 ? spare : sums;
+    if (length % 2) {
+      LANES for (int x = 0; x < count; ++x) out[x] =
+          halves[x] + halves[x + half] + values[x + length - 1];
+    } else {
+      LANES for (int x = 0; x < count; ++x) out[x] = halves[x] + halves[x + half];
+    }
+    halves = out;
   }
 }
 
 // Rates row `y` of the windows from the sums of its columns.
 template <class T>
-KERNEL_INLINE void FastSSIMRow(const Windows& windows, int y, const BoxSums<T>* columns) {
-  using Four [[gnu::vector_size(sizeof(BoxSums<T>)), gnu::aligned(alignof(T)), gnu::may_alias]] = T;
-  const Four* const fours = reinterpret_cast<const Four*>(columns);
+KERNEL_INLINE void FastSSIMRow(const Windows& windows, int y, Plane<T> columns, Plane<T> boxes) {
   const int n = windows.size;
-  const double luminanceConstant = n * kLuminanceConstant * n * n * n;
-  const double structureConstant = n * kStructureConstant * n;
-
-  Four running{};  // over all columns of the next window but its last
-  for (int x = 0; x < n - 1; ++x) running += fours[x];
+  const double k1 = n * kLuminanceConstant * n * n * n, k2 = n * kStructureConstant * n;
+  for (int term = 0; term < kTerms; ++term)
+    SumAlong(columns.row(term), columns.width, n, boxes.row(term), boxes.row(kTerms));
   for (int left = 0; left < windows.columns; left += kStrip) {
-    alignas(64) BoxSums<T> boxes[kStrip];
-    for (int i = 0, count = std::min(kStrip, windows.columns - left); i < count; ++i) {
-      const Four entering = fours[left + i + n - 1];
-      reinterpret_cast<Four*>(boxes)[i] = running + entering;
-      running += entering - fours[left + i];
-    }
     RateStrip(windows, left, y, [&](int i) {
-      const BoxSums<T>& box = boxes[i];
-      return Factors{Luminance(box.a, box.b, luminanceConstant),
-                     (2.0 * box.product + structureConstant) / (box.squares + structureConstant)};
+      const int x = left + i;
+      return Factors{Luminance(boxes(x, kA), boxes(x, kB), k1),
+                     (2.0 * boxes(x, kProduct) + k2) / (boxes(x, kSquares) + k2)};
     });
   }
 }
 
-// `columns` and the five rows of `scratch` are 0.
+// `columns` has a row for each term, `boxes` one more and `scratch` five; all are 0.
 template <class T>
-KERNEL void RateBand(const Windows& windows, int begin, int end, BoxSums<T>* columns,
+KERNEL void RateBand(const Windows& windows, int begin, int end, Plane<T> columns, Plane<T> boxes,
                      Plane<uint8_t> scratch) {
   uint8_t* const zeros = scratch.row(4);
   for (int y = begin; y < end + windows.size - 1; ++y) {
     const int top = y - windows.size + 1;
-    const GradientRows leaving = top > begin ? RowsAt(windows, top - 1, scratch.row(2))
+    const GradientRows leaving = top > begin ? RowsAt(windows, top - 1, scratch.rows(2, 4))
                                              : GradientRows{zeros, zeros, zeros, zeros};
-    SlideDown(columns, scratch.width, RowsAt(windows, y, scratch.row(0)), leaving);
-    if (top >= begin) FastSSIMRow(windows, top, columns);
+    SlideDown(columns, RowsAt(windows, y, scratch.rows(0, 2)), leaving);
+    if (top >= begin) FastSSIMRow(windows, top, columns, boxes);
   }
 }
 
 template <class T>
 void FastSSIMRows(const Windows& windows, int begin, int end) {
   const int width = windows.first.width;
-  std::vector<BoxSums<T>> columns(width);
-  std::vector<uint8_t> scratch(size_t{5} * width);
-  RateBand(windows, begin, end, columns.data(), {scratch.data(), width, width, 5});
+  ScratchRows<T> columns(width, kTerms), boxes(width, kTerms + 1);
+  ScratchRows<uint8_t> scratch(width, 5);
+  RateBand(windows, begin, end, columns.plane(), boxes.plane(), scratch.plane());
 }
 
 }  // namespace

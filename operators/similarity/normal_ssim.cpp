@@ -38,7 +38,7 @@ std::vector<double> MakeGaussianKernel(int taps) {
 // out[x] is the sum of weights[k] * tap(k)[x], for at least `count` columns.
 template <class Tap, class Out>
 KERNEL_INLINE void Smooth(std::span<const double> weights, Tap tap, int count, Out* out) {
-  constexpr int kBlock = 32;  // sums that stay in registers
+  constexpr int kBlock = 64;  // sums that stay in registers
   for (int x = 0; x < count; x += kBlock) {
     double sums[kBlock] = {};
     for (size_t k = 0; k < weights.size(); ++k) {

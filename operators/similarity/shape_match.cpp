@@ -31,7 +31,8 @@ ShapeMoments MeasureTemplate(const GRImage_struct* image) {
 std::vector<ShapeMoments> MeasureParticles(const LabelledRuns& particles) {
   std::vector<ShapeMoments> shapes(particles.count());
   for (int y = 0; y < particles.height(); ++y) {
-    for (const auto& [begin, end, label] : particles.row(y)) shapes[label - 1].AddRun(begin, end, y);
+    for (const auto& [begin, end, label] : particles.row(y))
+      shapes[label - 1].AddRun(begin, end, y);
   }
   return shapes;
 }

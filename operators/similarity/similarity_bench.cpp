@@ -8,10 +8,12 @@ namespace {
 template <auto kEngine, int kWindowSize>
 void BM_SSIM(benchmark::State& state) {
   const int side = state.range(0);
-  const TestImage a = RandomImage<PixelU8>(side, side), b = RandomImage<PixelU8>(side, side, 2), map;
+  const TestImage a = RandomImage<PixelU8>(side, side), b = RandomImage<PixelU8>(side, side, 2),
+                  map;
   double score;
   SSIMComponents components;
-  MeasurePixels(state, 6, [&] { ThrowIfError(kEngine(a, b, map, kWindowSize, score, components)); });
+  MeasurePixels(state, 6,
+                [&] { ThrowIfError(kEngine(a, b, map, kWindowSize, score, components)); });
 }
 BENCHMARK(BM_SSIM<NormalSSIMImpl, 11>)->Apply(SidesAndCores);
 BENCHMARK(BM_SSIM<FastSSIMImpl, 8>)->Apply(SidesAndCores);

@@ -8,13 +8,29 @@
 
 namespace {
 
+template <class Report>
+using ShapeEngine = Status(GRImage_struct*, const GRImage_struct*, GRImage_struct*,
+                           const ShapeMatchOptions&, TypedArray1D<Report>&);
+
 template <class CReport, class Report>
-CallerResult<CReport> ReportsForCaller(const TypedArray1D<Report>& reports, int32_t* count) {
-  CallerResult<CReport> result = NewResult<CReport>(reports.size());
-  std::ranges::transform(reports, result.get(), [](const Report& report) {
-    return CReport{RectOf(report.bounds), report.centroid, report.size, report.score};
-  });
-  SetIfGiven(count, reports.size());
+CReport* MatchShapeForC(uint32_t id, ShapeEngine<Report>* engine, GRImage_struct* destination,
+                        GRImage_struct* source, const GRImage_struct* templateImage,
+                        const ShapeMatchOptions& options, int32_t* matchCount,
+                        const char* name = __builtin_FUNCTION()) {
+  size_t count = 0;
+  const auto match = [&] {
+    TypedArray1D<Report> reports;
+    ThrowIfError(engine(source, templateImage, destination, options, reports));
+    count = reports.size();
+    CallerResult<CReport> converted = NewResult<CReport>(count);
+    std::ranges::transform(reports, converted.get(), [](const Report& report) {
+      return CReport{RectOf(report.bounds), report.centroid, report.size, report.score};
+    });
+    return converted;
+  };
+  CReport* const result =
+      CCallReturning(id, {Write(source), Read(templateImage), Write(destination)}, match, name);
+  SetIfGiven(matchCount, result ? count : 0);
   return result;
 }
 
@@ -56,26 +72,18 @@ extern "C" ShapeReport_struct* ovraMatchShape(GRImage_struct* destination, GRIma
                                               const GRImage_struct* templateImage,
                                               int scaleInvariant, int connectivity8,
                                               double tolerance, int32_t* matchCount) {
-  const ShapeMatchOptions options{connectivity8 != 0, tolerance, scaleInvariant != 0};
-  SetIfGiven(matchCount, 0);
-  return CCallReturning(416, {Write(source), Read(templateImage), Write(destination)}, [&] {
-    TypedArray1D<ShapeMatchReport> reports;
-    ThrowIfError(MatchShapeImpl(source, templateImage, destination, options, reports));
-    return ReportsForCaller<ShapeReport_struct>(reports, matchCount);
-  });
+  return MatchShapeForC<ShapeReport_struct>(416, MatchShapeImpl, destination, source, templateImage,
+                                            {connectivity8 != 0, tolerance, scaleInvariant != 0},
+                                            matchCount);
 }
 
 extern "C" ShapeReport2_struct* ovraMatchShape2(GRImage_struct* destination, GRImage_struct* source,
                                                 const GRImage_struct* templateImage,
                                                 int scaleInvariant, int connectivity8,
                                                 double tolerance, int32_t* matchCount) {
-  const ShapeMatchOptions options{connectivity8 != 0, tolerance, scaleInvariant != 0};
-  SetIfGiven(matchCount, 0);
-  return CCallReturning(40572, {Write(source), Read(templateImage), Write(destination)}, [&] {
-    TypedArray1D<ShapeMatchReport2> reports;
-    ThrowIfError(MatchShape2Impl(source, templateImage, destination, options, reports));
-    return ReportsForCaller<ShapeReport2_struct>(reports, matchCount);
-  });
+  return MatchShapeForC<ShapeReport2_struct>(
+      40572, MatchShape2Impl, destination, source, templateImage,
+      {connectivity8 != 0, tolerance, scaleInvariant != 0}, matchCount);
 }
 
 extern "C" void GW_ShapeMatch2(GW_GRImage_struct* source, const GW_GRImage_struct* templateImage,

@@ -12,6 +12,6 @@ Status NormalSSIMImpl(const GRImage_struct* first, const GRImage_struct* second,
                       GRImage_struct* map, int32_t windowSize, double& score,
                       SSIMComponents& components);
 
-// Box sums of pixels and of products of gradients, in a time that does not grow with the window.
+// Box sums of pixels and of products of gradients; the time hardly grows with the window.
 Status FastSSIMImpl(const GRImage_struct* first, const GRImage_struct* second, GRImage_struct* map,
                     int32_t windowSize, double& score, SSIMComponents& components);

@@ -1,5 +1,9 @@
 #include "platform/host/system.h"
 
+#include <cpuid.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <atomic>
 #include <clocale>
 #include <cstdlib>
@@ -10,6 +14,14 @@ std::atomic<bool> useTunedKernels = true;
 thread_local uint32_t randomState = 1;
 
 }  // namespace
+
+int OnlineProcessorCount() { return int(std::max(sysconf(_SC_NPROCESSORS_ONLN), 1L)); }
+
+std::string ProcessorVendor() {
+  unsigned lastLeaf, text[3];
+  if (!__get_cpuid(0, &lastLeaf, &text[0], &text[2], &text[1])) return {};
+  return {reinterpret_cast<const char*>(text), sizeof text};
+}
 
 bool UseIPP() { return useTunedKernels; }
 void SetUseIPP(bool on) { useTunedKernels = on; }

@@ -3,6 +3,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <string>
 
 constexpr bool IsLittleEndian() { return std::endian::native == std::endian::little; }
 // Between the machine's byte order and the named one, in either direction.
@@ -14,6 +15,11 @@ constexpr uint32_t GetBigEndianLong(uint32_t value) {
 }
 
 constexpr bool IsIntVersionAtLeast(uint32_t version, uint32_t least) { return version >= least; }
+
+// Logical processors on line, at least 1. The process may be confined to fewer.
+int OnlineProcessorCount();
+// The twelve characters by which the processor names its maker; empty when it does not tell.
+std::string ProcessorVendor();
 
 // A process-wide switch, on at the start, that callers may set and read. No result depends on it:
 // kernels choose their instructions by themselves.

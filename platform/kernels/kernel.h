@@ -17,6 +17,8 @@
 
 // Before a loop whose rounds are independent, also when the destination is a source.
 #define LANES _Pragma("GCC ivdep")
+// The same for a loop that may be short: unrolled, it would stay scalar or only grow.
+#define LANES_ROLLED _Pragma("GCC unroll 1") LANES
 
 // A view of rows of pixels. Coordinates are not checked, so a border can be reached through it.
 template <class T>
@@ -40,12 +42,43 @@ struct Plane {
   }
 };
 
+namespace kernel_detail {
+
+template <int kLanes, class Out, class Rule, class... In>
+KERNEL_INLINE void MapBlock(Out* out, const Rule& rule, In*... in) {
+  LANES_ROLLED for (int x = 0; x < kLanes; ++x) out[x] = rule(in[x]...);
+}
+
+// Rows of at least kLanes pixels. The last block overlaps the one before it, so it is worked out
+// first, while an input that is also the output still has its pixels.
+template <int kLanes, class Out, class Rule, class... In>
+KERNEL_INLINE void MapInBlocks(Plane<Out> out, const Rule& rule, Plane<In>... in) {
+  const std::ptrdiff_t last = out.width - kLanes;
+  for (int y = 0; y < out.height; ++y, out.first += out.step, ((in.first += in.step), ...)) {
+    Out lastBlock[kLanes];
+    MapBlock<kLanes>(lastBlock, rule, in.first + last...);
+    for (std::ptrdiff_t x = 0; x < last; x += kLanes) {
+      MapBlock<kLanes>(out.first + x, rule, in.first + x...);
+    }
+    MapBlock<kLanes>(
+        out.first + last, [](Out pixel) { return pixel; }, lastBlock);
+  }
+}
+
+}  // namespace kernel_detail
+
 // out(x, y) = rule(in(x, y)...) over the size of `out`, which may be one of the inputs.
-// The rule captures by value: a reference would be read again for every pixel.
+// The rule has no side effects: it may see a pixel twice. It captures by value: a reference would
+// be read again for every pixel.
 template <class Out, class Rule, class... In>
 KERNEL __attribute__((flatten)) void MapPixels(Plane<Out> out, Rule rule, Plane<In>... in) {
   const int width = out.width;
+  // The plain loop would take up to 31 bytes of each row one by one.
+  if constexpr (sizeof(Out) == 1 && ((sizeof(In) == 1) && ...)) {
+    if (width >= 64) return kernel_detail::MapInBlocks<64>(out, rule, in...);
+    if (width >= 16) return kernel_detail::MapInBlocks<16>(out, rule, in...);
+  }
   for (int y = 0; y < out.height; ++y, out.first += out.step, ((in.first += in.step), ...)) {
-    LANES for (int x = 0; x < width; ++x) out.first[x] = rule(in.first[x]...);
+    LANES_ROLLED for (int x = 0; x < width; ++x) out.first[x] = rule(in.first[x]...);
   }
 }

@@ -12,13 +12,7 @@
 
 namespace {
 
-constexpr ExtraInfoClass kCalibrationClass{.id = CLSID_CalibrationExtraInfo2,
-                                           .version = 1,
-                                           .tooNew = kDataTooNew,
-                                           .kind = kInfoCalibration,
-                                           .learntFromPixels = false};
-struct Calibration : PXExtraInfo<kCalibrationClass, int> {
-  HRESULT GetTraits2(uint16_t* word) override { return *word = kTraitSet, S_OK; }
+struct Calibration : TestCalibration {
   HRESULT SetImage(GRImage_struct* attachedTo) override { return image = attachedTo, S_OK; }
   GRImage_struct* image = nullptr;
 };

@@ -45,9 +45,15 @@ KERNEL_INLINE auto GreyOf(Word<From> pixel) {
 
 template <class T>
 KERNEL_INLINE uint8_t ToByte(T value, int shift) {
-  // The mask tells the compiler that 16-bit lanes are enough.
-  if constexpr (sizeof(T) == 2) value >>= shift & 15;
-  return Saturate<uint8_t>(value);
+  if constexpr (sizeof(T) == 2) {
+    // value >> shift as two products, since a variable shift would be done in lanes of 32 bits.
+    const int first = std::min(shift, 8);
+    const uint16_t highest = (256 << first) - 1, up = 256 >> first, down = 256 >> (shift - first);
+    const uint16_t inHighByte = std::min(Saturate<uint16_t>(value), highest) * up;
+    return uint16_t(uint32_t{inHighByte} * down >> 16);
+  } else {
+    return Saturate<uint8_t>(value);
+  }
 }
 
 template <class From, class To>

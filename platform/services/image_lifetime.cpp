@@ -1,5 +1,8 @@
 // Creation and disposal of images, and the list of those that live.
+#include <sanitizer/asan_interface.h>
+
 #include <algorithm>
+#include <array>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -18,11 +21,18 @@ struct ImageList {
   std::mutex mutex;  // also guards the names
   std::map<uint64_t, AddressKey> bySerial;
   uint64_t lastSerial = 0;
+  std::array<void*, 1024> retired{};  // a ring
+  size_t retiredCount = 0;
 };
 
 ImageList& LiveImages() { return Immortal<ImageList>(); }
 
+Status DisposeImageProc(void* image, void* /*context*/) {
+  return DisposeImage(static_cast<GRImage_struct*>(image));
+}
+
 void AddToList(ImageObject& image) {
+  ThrowIfError(RegisterLastingDisposeProc(&image, DisposeImageProc));
   ImageList& list = LiveImages();
   const std::lock_guard guard(list.mutex);
   image.serial = ++list.lastSerial;
@@ -32,6 +42,19 @@ void AddToList(ImageObject& image) {
 void RemoveFromList(const ImageObject& image) {
   const std::lock_guard guard(LiveImages().mutex);
   LiveImages().bySerial.erase(image.serial);
+}
+
+// Destroys the image but keeps its address taken for a while. A caller's stale pointer is then
+// refused, also by a second ovraDispose, and does not name the next new image.
+void Retire(ImageObject* image) {
+  std::destroy_at(image);
+  (void)RegisterLastingDisposeProc(image, DisposeImageProc);  // an extension may have set its own
+  ASAN_POISON_MEMORY_REGION(image, sizeof *image);
+  ImageList& list = LiveImages();
+  const std::lock_guard guard(list.mutex);
+  void* oldest = std::exchange(list.retired[list.retiredCount++ % list.retired.size()], image);
+  ForgetDisposeProc(oldest);
+  ::operator delete(oldest);
 }
 
 std::map<uint64_t, AddressKey> CopyOfList() {
@@ -122,9 +145,14 @@ Status NewImageFromModel(GRImage_struct** out, const ImageInfo* model) {
 Status DisposeImage(GRImage_struct* image) {
   if (!image) return kSuccess;
   if (!UnregisterLockable(image, GetImageThreadSafeObjectId())) return kNotAnImage;
-  const std::unique_ptr<ImageObject> object(&ObjectOf(image));
-  ForgetDisposeProc(image);
-  if (object->serial != 0) RemoveFromList(*object);
+  ImageObject* object = &ObjectOf(image);
+  if (object->serial != 0) {
+    RemoveFromList(*object);
+    Retire(object);
+  } else {
+    ForgetDisposeProc(image);
+    delete object;
+  }
   return kSuccess;
 }
 

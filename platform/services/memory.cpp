@@ -15,10 +15,10 @@ constexpr uint64_t kLargestBlock = uint64_t{1} << 39;
 struct Disposal {
   DisposeProc procedure = nullptr;
   void* context = nullptr;
+  bool lasting = false;
 };
 
-// Every array and image that is freed asks here, and few are registered: an empty shard answers
-// without its mutex.
+// Every array and image that is freed asks here: an empty shard answers without its mutex.
 class alignas(64) DisposalShard {
  public:
   void Set(const void* object, Disposal disposal) {
@@ -32,12 +32,15 @@ class alignas(64) DisposalShard {
     const auto found = disposals_.find(object);
     return found == disposals_.end() ? Disposal{} : found->second;
   }
-  Disposal Take(const void* object) {
+  Disposal Take(const void* object, bool evenLasting) {
     if (!inUse_) return {};
     const std::lock_guard lock(mutex_);
-    const auto node = disposals_.extract(object);
+    const auto found = disposals_.find(object);
+    if (found == disposals_.end()) return {};
+    const Disposal disposal = found->second;
+    if (evenLasting || !disposal.lasting) disposals_.erase(found);
     if (disposals_.empty()) inUse_ = false;
-    return node ? node.mapped() : Disposal{};
+    return disposal;
   }
 
  private:
@@ -52,6 +55,11 @@ DisposalShard& ShardOf(const void* object) {
   };
   auto& shards = Immortal<Shards>().all;
   return shards[reinterpret_cast<uintptr_t>(object) % std::size(shards)];
+}
+
+Status Register(void* object, Disposal disposal) {
+  if (!object || !disposal.procedure) return kNullPointer;
+  return StatusOf([&] { ShardOf(object).Set(object, disposal); });
 }
 
 }  // namespace
@@ -77,16 +85,19 @@ Status DisposeMemory(void* block) {
 }
 
 Status RegisterDisposeProc(void* object, void* context, DisposeProc procedure) {
-  if (!object || !procedure) return kNullPointer;
-  return StatusOf([&] { ShardOf(object).Set(object, {procedure, context}); });
+  return Register(object, {procedure, context});
 }
 
-void ForgetDisposeProc(const void* object) { ShardOf(object).Take(object); }
+Status RegisterLastingDisposeProc(void* object, DisposeProc procedure) {
+  return Register(object, {.procedure = procedure, .lasting = true});
+}
+
+void ForgetDisposeProc(const void* object) { ShardOf(object).Take(object, /*evenLasting=*/true); }
 
 DisposeProc FindDisposeProc(const void* object) { return ShardOf(object).Find(object).procedure; }
 
 Status DisposeObject(void* object) {
-  const auto [procedure, context] = ShardOf(object).Take(object);
-  if (!procedure) return DisposeMemory(object);
-  return StatusOf([&] { return procedure(object, context); });
+  const Disposal disposal = ShardOf(object).Take(object, /*evenLasting=*/false);
+  if (!disposal.procedure) return DisposeMemory(object);
+  return StatusOf([&] { return disposal.procedure(object, disposal.context); });
 }

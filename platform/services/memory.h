@@ -16,9 +16,11 @@ using DisposeProc = Status (*)(void* object, void* context);
 
 // Replaces an earlier registration of the same address.
 Status RegisterDisposeProc(void* object, void* context, DisposeProc procedure);
+// The same, but DisposeObject leaves the registration: the procedure must refuse a second call.
+Status RegisterLastingDisposeProc(void* object, DisposeProc procedure);
 // Whoever frees a registered object by other means calls this first.
 void ForgetDisposeProc(const void* object);
 // Null when none is registered.
 DisposeProc FindDisposeProc(const void* object);
-// Runs the registered procedure once; any other pointer is freed as a plain block. Null is allowed.
+// Runs the registered procedure; any other pointer is freed as a plain block. Null is allowed.
 Status DisposeObject(void* object);

@@ -10,6 +10,11 @@ inline RectBounds BoundsOf(const Rect_struct& rect) {
           Saturate<int32_t>(int64_t{rect.top} + rect.height)};
 }
 
+inline Rect_struct RectOf(const RectBounds& bounds) {
+  return {bounds.top, bounds.left, Saturate<int32_t>(int64_t{bounds.bottom} - bounds.top),
+          Saturate<int32_t>(int64_t{bounds.right} - bounds.left)};
+}
+
 inline RectBounds BoundsOf(const ImageInfo* image) { return {0, 0, image->width, image->height}; }
 
 inline bool IsEmpty(const RectBounds& bounds) {

@@ -3,6 +3,7 @@
 #include <tbb/global_control.h>
 #include <tbb/info.h>
 #include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
 
 #include <algorithm>
 #include <atomic>
@@ -25,17 +26,22 @@ class Cores {
   uint32_t count() const { return count_; }
 
   void Hold() {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    // A change whose turn has come goes first, or loops in quick succession would starve it.
+    changed_.wait(lock, [&] { return holds_ > 0 || waitingChanges_ == 0; });
     ++holds_;
   }
   void Release() {
     const std::lock_guard lock(mutex_);
-    if (--holds_ == 0) released_.notify_all();
+    if (--holds_ == 0) changed_.notify_all();
   }
 
   uint32_t Set(uint32_t requested) {
     std::unique_lock lock(mutex_);
-    released_.wait(lock, [&] { return holds_ == 0; });
+    ++waitingChanges_;
+    changed_.wait(lock, [&] { return holds_ == 0; });
+    --waitingChanges_;
+    changed_.notify_all();
     limit_.reset();
     count_ = all_;
     if (requested > 0 && requested < all_) {
@@ -49,8 +55,8 @@ class Cores {
   const uint32_t all_ = GetProcessorCount();
   std::atomic<uint32_t> count_ = all_;
   std::mutex mutex_;
-  std::condition_variable released_;
-  uint32_t holds_ = 0;
+  std::condition_variable changed_;
+  uint32_t holds_ = 0, waitingChanges_ = 0;
   std::optional<tbb::global_control> limit_;
 };
 
@@ -73,9 +79,14 @@ void RunParts(size_t parts, FunctionRef<void(size_t)> run) {
 }
 #else
 void RunParts(size_t parts, FunctionRef<void(size_t)> run) {
-  // Isolated: cancelling a task of the application that called us must not drop our parts.
-  tbb::task_group_context context(tbb::task_group_context::isolated);
-  tbb::parallel_for(size_t{0}, parts, run, tbb::simple_partitioner(), context);
+  // Cancelling a task of the application that called us must not drop our parts, and they round
+  // as this thread does now.
+  using Context = tbb::task_group_context;
+  Context context(Context::isolated, Context::default_traits | Context::fp_settings);
+  // While it waits, this thread must not take up another task of the application: a call made
+  // there would count as the owner of our locks.
+  tbb::this_task_arena::isolate(
+      [&] { tbb::parallel_for(size_t{0}, parts, run, tbb::simple_partitioner(), context); });
 }
 #endif
 

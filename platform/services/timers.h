@@ -3,11 +3,9 @@
 
 #include <cstdint>
 
-struct ExpirationRecord {
-  uint32_t expired;  // not used here: the host gets its answer in this word
-  uint32_t reserved;
-  uint64_t deadline;
-};
+#include "gw/timers.h"
+
+using ExpirationRecord = GW_Expiration;
 
 inline void InitializeHiResTimer() {}
 // Nanoseconds from an arbitrary start.

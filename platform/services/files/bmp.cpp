@@ -1,11 +1,14 @@
 #include <cstring>
 
+#include "platform/services/bitmaps.h"
 #include "platform/services/files/codecs.h"
 
 namespace ImageFiles {
 namespace {
 
-enum Coding : uint32_t { kPlain = 0, kRuns8 = 1, kRuns4 = 2, kBitFields = 3 };
+using InfoHeader = BitmapInfoHeader;
+using enum InfoHeader::Coding;
+
 // What follows a run length of 0; any other value counts literal pixels.
 enum Escape : uint8_t { kEndOfRow = 0, kEndOfImage = 1, kMove = 2 };
 
@@ -14,21 +17,11 @@ struct FileHeader {
   char magic[2] = {'B', 'M'};
   uint32_t fileSize, reserved = 0, pixelOffset;
 };
-struct InfoHeader {
-  uint32_t size = 40;
-  int32_t width, height;  // a negative height: the top row comes first
-  uint16_t planes = 1, bits;
-  uint32_t coding = kPlain, pixelBytes = 0;
-  int32_t xPerMetre = 0, yPerMetre = 0;
-  uint32_t colours = 0, importantColours = 0;
-};
 struct CoreHeader {
   uint32_t size;
   uint16_t width, height, planes, bits;
 };
 #pragma pack(pop)
-
-size_t PaddedRowBytes(int64_t width, int bits) { return (width * bits + 31) / 32 * 4; }
 
 template <class Record>
 Record ReadRecord(Input& input, uint64_t offset) {

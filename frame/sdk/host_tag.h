@@ -1,0 +1,12 @@
+#pragma once
+
+#include "platform/services/threads.h"
+
+// Runs one step of a C function under the host's thread tag.
+template <class Body>
+Status AsHost(Body body) {
+  SetThreadCore(ThreadTag::kHost);
+  const Status status = StatusOf(body);
+  SetThreadCore(ThreadTag::kC);
+  return status;
+}

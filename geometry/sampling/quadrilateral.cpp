@@ -1,0 +1,181 @@
+#include "geometry/sampling/quadrilateral.h"
+
+#include "geometry/sampling/calibrated_sampler.h"
+
+// Which steps are taken in single precision and which in double decides the last bit of a sample.
+namespace {
+
+// Evenly spaced points.
+struct PointRow {
+  PointFloat start;
+  PointDouble step;
+
+  KERNEL_INLINE PointFloat operator()(int k) const { return ToFloat(ToDouble(start) + k * step); }
+  PointRow From(int k) const { return {(*this)(k), step}; }
+};
+
+PointRow PointsBetween(PointFloat first, PointFloat last, int count) {
+  if (count <= 1) return {first, {}};
+  const float steps = float(count - 1);
+  return {first, {(last.x - first.x) / steps, (last.y - first.y) / steps}};
+}
+
+struct GridSides {
+  GridSides(const PointFloat* corners, int height)
+      : left(PointsBetween(corners[0], corners[3], height)),
+        right(PointsBetween(corners[1], corners[2], height)) {}
+
+  PointRow left, right;
+};
+
+bool IsWhole(PointDouble p) { return p.x == std::trunc(p.x) && p.y == std::trunc(p.y); }
+
+template <class T>
+T GreyPixel(float value) {
+  if constexpr (std::is_same_v<T, HSL_struct>) {
+    return {Saturate<uint8_t>(value), 0, 0, 0};
+  } else if constexpr (std::is_class_v<T>) {
+    const auto grey = Saturate<decltype(T::red)>(value);
+    return {grey, grey, grey, 0};
+  } else {
+    return Saturate<T>(value);
+  }
+}
+
+// For points that lie inside, but for rounding.
+template <class T>
+void SampleRow(const CalibratedSampler<T>& sampler, PointRow points, int first, int end, T* out) {
+  if (first == end) return;
+  if (sampler.converts() || !IsWhole(ToDouble(points.start)) || !IsWhole(points.step)) {
+    return sampler.Sample(points, first, end, out);
+  }
+  const Plane<const T> image = sampler.image();
+  const PointFloat from = points(first);
+  if (points.step.x == 1 && points.step.y == 0 && sampler.IsPointInImage(from) &&
+      end - first <= image.width - int(from.x)) {
+    std::copy_n(&image(int(from.x), int(from.y)), end - first, out + first);
+  } else {
+    SamplePoints(image, kZeroOrder, points, first, end, out);
+  }
+}
+
+// The image is convex, so only the ends of a row can lie outside.
+template <class T>
+void SampleClippedRow(const CalibratedSampler<T>& sampler, PointRow points, int count, T fill,
+                      T* out) {
+  int first = 0, end = count;
+  while (first < end && !sampler.IsPointInImage(points(first))) out[first++] = fill;
+  while (first < end && !sampler.IsPointInImage(points(end - 1))) out[--end] = fill;
+  SampleRow(sampler, points, first, end, out);
+}
+
+template <class T>
+void SampleGrid(const CalibratedSampler<T>& sampler, const PointFloat* corners, uint32_t frameWidth,
+                T fill, Plane<T> grid) {
+  const GridSides sides(corners, grid.height);
+  const int width = grid.width;
+  for (int y = 0; y < grid.height; ++y) {
+    const PointFloat left = sides.left(y), right = sides.right(y);
+    const PointRow points = PointsBetween(left, right, width);
+    T* const out = grid.row(y);
+    if (frameWidth != 0 && frameWidth <= uint32_t(std::min(y, grid.height - 1 - y))) {
+      const int frame = std::min(int(frameWidth), width), rightPart = width - frame;
+      SampleClippedRow(sampler, points, frame, fill, out);
+      if (frame < rightPart) std::fill(out + frame, out + rightPart, fill);
+      SampleClippedRow(sampler, points.From(rightPart), frame, fill, out + rightPart);
+    } else if (sampler.IsPointInImage(left) && sampler.IsPointInImage(right)) {
+      SampleRow(sampler, points, 0, width, out);
+    } else {
+      SampleClippedRow(sampler, points, width, fill, out);
+    }
+  }
+}
+
+template <class T>
+KERNEL_INLINE int32_t AddSample(int32_t sum, T sample) {
+  if constexpr (std::is_integral_v<T>) {
+    return Saturate<int32_t>(int64_t{sum} + sample);
+  } else if constexpr (std::is_same_v<T, float>) {
+    return Saturate<int32_t>(float(sum) + sample);
+  } else if constexpr (std::is_same_v<T, HSL_struct>) {
+    return AddSample(sum, sample.lightness);
+  } else {
+    return AddSample(sum, float((sample.blue + sample.green + sample.red) / 3.0));
+  }
+}
+
+// Walks by addition, half a pixel ahead, so that truncation finds the nearest pixel.
+template <class T>
+void WalkNearestPixels(const CalibratedSampler<T>& sampler, PointRow points, std::span<T> out) {
+  const Plane<const T> image = sampler.image();
+  const SampleBounds<float> bounds(image);
+  PointFloat ahead{points.start.x + 0.5f, points.start.y + 0.5f};
+  for (T& sample : out) {
+    sample = sampler.converts() ? sampler.Sample({ahead.x - 0.5f, ahead.y - 0.5f})
+                                : ExactPointInterpolator::Sample(image, bounds.Nearest(ahead));
+    ahead = ToFloat(ToDouble(ahead) + points.step);
+  }
+}
+
+template <class T>
+void SumGridRows(const CalibratedSampler<T>& sampler, const PointFloat* corners, int height,
+                 std::span<int32_t> sums) {
+  const GridSides sides(corners, height);
+  const int width = int(sums.size());
+  const double perStep = width > 1 ? 1.0 / (width - 1) : 0;
+  std::vector<T> samples(width);
+  for (int y = 0; y < height; ++y) {
+    const PointFloat left = sides.left(y), right = sides.right(y);
+    const PointRow points{left, perStep * PointDouble{right.x - left.x, right.y - left.y}};
+    if (sampler.interpolation() == kZeroOrder) {
+      WalkNearestPixels(sampler, points, std::span(samples));
+    } else {
+      sampler.Sample(points, 0, width, samples.data());
+    }
+    const Plane<int32_t> row{sums.data(), 0, width, 1};
+    MapPixels(
+        row, [](int32_t sum, T sample) { return AddSample(sum, sample); }, row,
+        Plane<T>{samples.data(), 0, width, 1});
+  }
+}
+
+}  // namespace
+
+Status ResampleQuadrilateral(const GRImage_struct* source, GRImage_struct* destination,
+                             const PointFloat* corners, uint32_t interpolation, uint32_t width,
+                             uint32_t height, uint32_t frameWidth, float fill,
+                             const ImageCalibrationView& view, bool* valid, bool boundsTest) {
+  if (source == destination) return kSourceIsDestination;
+  const Status status = StatusOf([&] {
+    ThrowUnless(source && destination && corners, kNullPointer);
+    ThrowUnless(source->type == destination->type, kTypeNotSupported);
+    ThrowIfError(ResizeImage(destination, int(width), int(height)));
+    ForSampledType(source->type, [&]<class P>(P) {
+      const CalibratedSampler sampler(PixelsOf<P>(source), CheckedInterpolation(interpolation),
+                                      view, valid, boundsTest);
+      if (!HasPixels(destination)) return;
+      SampleGrid(sampler, corners, frameWidth, GreyPixel<ValueOf<P>>(fill),
+                 WritablePixelsOf<P>(destination));
+    });
+  });
+  if (status != kSuccess && destination) (void)ClearImage(destination);
+  return status;
+}
+
+Status ResampleQuadrilateralProfile(const GRImage_struct* source, std::vector<int32_t>& profile,
+                                    const PointFloat* corners, uint32_t interpolation,
+                                    uint32_t width, uint32_t height,
+                                    const ImageCalibrationView& view, bool* valid,
+                                    bool boundsTest) {
+  return StatusOf([&] {
+    ThrowUnless(source && corners, kNullPointer);
+    ForSampledType(source->type, [&]<class P>(P) {
+      ThrowUnless(width <= INT32_MAX && height <= INT32_MAX, kCountTooLarge);
+      profile.assign(width, 0);
+      if (height == 0) return;
+      const CalibratedSampler sampler(PixelsOf<P>(source), CheckedInterpolation(interpolation),
+                                      view, valid, boundsTest);
+      if (HasPixels(source)) SumGridRows(sampler, corners, int(height), profile);
+    });
+  });
+}

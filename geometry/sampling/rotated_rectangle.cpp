@@ -1,0 +1,147 @@
+#include "geometry/sampling/rotated_rectangle.h"
+
+#include <array>
+#include <bit>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "frame/image_holder.h"
+#include "geometry/points.h"
+#include "geometry/sampling/lerp.h"
+#include "geometry/sampling/sampling.h"
+#include "platform/services/roi_shapes.h"
+
+namespace {
+
+struct RectanglePlan {
+  enum Path { kUpright, kHalfTurn, kResample };
+
+  Path path;
+  int width, height;
+  PointDouble start, along;  // of the grid: its first point, and the step to the next column
+
+  PointDouble At(int column, int row) const {
+    return start + column * along + row * QuarterTurn(along);
+  }
+};
+
+RectanglePlan PlanRotatedRectangle(const RectBounds& box, int32_t angleWord) {
+  const int width = Saturate<int32_t>(std::abs(int64_t{box.right} - box.left));
+  const int height = Saturate<int32_t>(std::abs(int64_t{box.bottom} - box.top));
+  const double angle = -(angleWord * 0.001) / kROIDegreesPerRadian;
+  const PointDouble along{std::cos(angle), std::sin(angle)}, half{width / 2.0, height / 2.0};
+  const PointDouble corner = -half.x * along - half.y * QuarterTurn(along);  // from the centre
+  const PointDouble shift = half + corner;
+
+  const auto isSmall = [](PointDouble p) { return std::abs(p.x) < 0.5 && std::abs(p.y) < 0.5; };
+  const auto path = isSmall(shift)           ? RectanglePlan::kUpright
+                    : isSmall(corner - half) ? RectanglePlan::kHalfTurn
+                                             : RectanglePlan::kResample;
+  return {path, width, height, {float(box.left + shift.x), float(box.top + shift.y)}, along};
+}
+
+// With a pixel to spare, so that rounding cannot matter.
+bool IsRotatedRectangleInside(const RectanglePlan& plan, int width, int height) {
+  const int right = plan.width - 1, bottom = plan.height - 1;
+  return std::ranges::all_of(
+      std::array{plan.At(0, 0), plan.At(right, 0), plan.At(0, bottom), plan.At(right, bottom)},
+      [&](PointDouble p) { return p.x >= 1 && p.x <= width - 2 && p.y >= 1 && p.y <= height - 2; });
+}
+
+// Grey values are truncated, and the last column and row lie inside.
+void ResampleRectangle(Plane<const uint8_t> image, Plane<uint8_t> out, RectanglePlan plan,
+                       uint8_t fill) {
+  std::vector<PointDouble> points(out.width);
+  std::vector<double> samples(out.width);
+  const auto pointAt = [row = points.data()](int x) { return row[x]; };
+  PointDouble rowStart = plan.start;
+  for (int y = 0; y < out.height; ++y, rowStart = rowStart + QuarterTurn(plan.along)) {
+    PointDouble next = rowStart;
+    for (PointDouble& point : points) point = std::exchange(next, next + plan.along);
+    SamplePointsOrFill<double>(image, kBilinear, pointAt, 0, out.width, samples.data(),
+                               double(fill));
+    std::ranges::transform(samples, out.row(y), [](double value) { return uint8_t(value); });
+  }
+}
+
+// The colour samplers read all four neighbours, so the last column and row lie outside.
+template <class T>
+void ResampleRectangle(Plane<const T> image, Plane<T> out, RectanglePlan plan, T fill) {
+  const bool allInside = IsRotatedRectangleInside(plan, image.width, image.height);
+  const double lastX = image.width - 1, lastY = image.height - 1;
+  for (int y = 0; y < out.height; ++y) {
+    for (int x = 0; x < out.width; ++x) {
+      const PointDouble p = plan.At(x, y);
+      if (!allInside && !(p.x >= 0 && p.x < lastX && p.y >= 0 && p.y < lastY)) {
+        out(x, y) = fill;
+      } else if constexpr (std::is_same_v<T, HSL_struct>) {
+        out(x, y) = BilinearSampleHSL32(p.x, p.y, image.first, image.step);
+      } else {
+        out(x, y) = BilinearSampleRGB32(p.x, p.y, image.first, image.step);
+      }
+    }
+  }
+}
+
+void CopyUprightRectangle(const GRImage_struct* source, GRImage_struct* destination,
+                          const RectBounds& box, const void* fill) {
+  const bool covered = box.left >= 0 && box.left < box.right && box.right <= source->width &&
+                       box.top >= 0 && box.top < box.bottom && box.bottom <= source->height;
+  if (!covered) ThrowIfError(FillImage(destination, fill));
+  ThrowIfError(CopyImageRect(source, box, destination, {0, 0}));
+}
+
+template <class T>
+void RotateImageHalfTurn(Plane<T> image) {
+  for (int top = 0, bottom = image.height - 1; top <= bottom; ++top, --bottom) {
+    const std::span<T> upper = image.line(top), lower = image.line(bottom);
+    const int count = top < bottom ? image.width : image.width / 2;
+    std::swap_ranges(upper.begin(), upper.begin() + count, lower.rbegin());
+  }
+}
+
+template <class T>
+T FillPixel(float grey, uint32_t colour) {
+  if constexpr (std::is_class_v<T>) {
+    return std::bit_cast<T>(colour);
+  } else {
+    return T(Saturate<int32_t>(grey));
+  }
+}
+
+}  // namespace
+
+Status ExtractRotatedRectangle(GRImage_struct* destination, double* degrees,
+                               const GRImage_struct* source, std::span<const int32_t> rectangle,
+                               float greyFill, uint32_t colourFill) {
+  return StatusOf([&] {
+    ThrowUnless(source && destination, kNullPointer);
+    ThrowUnless(source->type == destination->type, kTypesDiffer);
+    ThrowUnless(rectangle.size() >= 4, kBadRegion);
+    const RectBounds box{rectangle[0], rectangle[1], rectangle[2], rectangle[3]};
+    const int32_t angle = rectangle.size() > 4 ? rectangle[4] : 0;
+    const RectanglePlan plan = PlanRotatedRectangle(box, angle);
+
+    ForPixelType<PixelU8, PixelRGB32, PixelHSL32>(source->type, [&]<class P>(P) {
+      std::optional<AutoGRImage> copy;
+      if (source == destination) {
+        ThrowIfError(CopyImagePixels(source, copy.emplace(source->type)));
+        source = *copy;
+      }
+      ThrowIfError(ResizeImage(destination, plan.width, plan.height));
+      if (!HasPixels(destination)) return;
+      const auto fill = FillPixel<ValueOf<P>>(greyFill, colourFill);
+      const auto out = WritablePixelsOf<P>(destination);
+      if (plan.path == RectanglePlan::kResample) {
+        ResampleRectangle(PixelsOf<P>(source), out, plan, fill);
+      } else {
+        CopyUprightRectangle(source, destination, box, &fill);
+        if (plan.path == RectanglePlan::kHalfTurn) RotateImageHalfTurn(out);
+      }
+    });
+    if (degrees) {
+      *degrees = (angle % kAngleWordsPerTurn + kAngleWordsPerTurn) % kAngleWordsPerTurn * 0.001;
+    }
+  });
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "platform/services/images.h"
+
+// Copies a rectangle, turned about its centre, into an upright image of its size. The source is U8,
+// RGB32 or HSL32; the destination has its type and may be the source.
+//
+// `rectangle` holds left, top, right and bottom (the last two outside) and perhaps the angle, in
+// thousandths of a degree counter-clockwise; `degrees`, if given, receives that in [0, 360). Within
+// half a pixel of upright or upside down the pixels are copied, otherwise sampled bilinearly.
+// Pixels outside the source get the low byte of `greyFill`, or the four bytes of `colourFill`.
+Status ExtractRotatedRectangle(GRImage_struct* destination, double* degrees,
+                               const GRImage_struct* source, std::span<const int32_t> rectangle,
+                               float greyFill, uint32_t colourFill);

@@ -1,0 +1,103 @@
+#include "geometry/sampling/unwrap.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "testing/calibration.h"
+#include "testing/checks.h"
+
+namespace {
+
+constexpr double kRadiansPerDegree = std::numbers::pi / 180;
+
+double Ramp(double x, double y) { return 30 * x + 100 * y; }
+
+TEST(Unwrap, ColumnsFollowTheArcAndRowsTheRadius) {
+  const auto source = GeneratedImage<PixelFloat32>(60, 60, Ramp);
+  struct Case {
+    double start, end, sweep;
+    int columns;
+  };
+  for (const Case& c : {Case{0, 90, 90, 23}, Case{350, 10, 20, 5}, Case{0, 720, 360, 94}}) {
+    for (const uint32_t outwards : {0, 1}) {
+      TestImage strip(OVRA_IMAGE_FLOAT);
+      ASSERT_EQ(UnwrapImageImpl(strip, source, {{30, 25}, 10, 20, c.start, c.end}, outwards, 1,
+                                /*calibrated=*/false, /*extraColumns=*/1),
+                kSuccess);
+      const auto expected = GeneratedImage<PixelFloat32>(c.columns + 2, 11, [&](int x, int y) {
+        const double swept = x * c.sweep / c.columns, radius = outwards ? 10 + y : 19 - y;
+        const double angle = (outwards ? c.start + swept : c.end - swept) * kRadiansPerDegree;
+        return Ramp(30 + radius * std::cos(angle), 25 - radius * std::sin(angle));
+      });
+      EXPECT_TRUE(NearPixels(strip, expected, 1e-3)) << c.start;  // float pixels
+    }
+  }
+}
+
+TEST(Unwrap, FillsOutsideAndWorksInPlace) {
+  TestImage source = RandomImage<PixelU16>(20, 20), strip(OVRA_IMAGE_U16);
+  const Annulus ring{{10, 10}, 5, 15, 0, 360};
+  ASSERT_EQ(UnwrapAnnulus(strip, source, ring, 1, 0, {.fill = 7}), kSuccess);
+  EXPECT_EQ(strip.at<PixelU16>(0, 3), source.at<PixelU16>(18, 10));
+  EXPECT_EQ(strip.at<PixelU16>(0, 5), 0x0707);
+  ASSERT_EQ(UnwrapAnnulus(source, source, ring, 1, 0, {.fill = 7}), kSuccess);
+  EXPECT_TRUE(SamePixels(source, strip));
+}
+
+TEST(Unwrap, RefusesWhatItCannotSample) {
+  TestImage image(OVRA_IMAGE_U8, 9, 9), real(OVRA_IMAGE_FLOAT, 9, 9), empty;
+  const Annulus ring{{4, 4}, 1, 3, 0, 90};
+  EXPECT_EQ(UnwrapAnnulus(real, image, ring, 1, 1), kTypesDiffer);
+  EXPECT_EQ(UnwrapAnnulus(image, empty, ring, 1, 1), kNoPixels);
+  EXPECT_EQ(UnwrapAnnulus(image, image, ring, 1, 1, {.calibrated = true}), kCalibrationBadMode);
+  EXPECT_EQ(UnwrapAnnulus(image, image, ring, 2, 1), kBadOrientation);
+  EXPECT_EQ(UnwrapAnnulus(image, image, ring, 1, 4), kBadUnwrapInterpolation);
+  EXPECT_EQ(RewrapAnnulus(real, real, ring, 1, 1), kTypeNotSupported);
+  for (const Annulus& bad : {Annulus{{}, 5, 3, 0, 90}, Annulus{{}, 1, 3, NAN, 90},
+                             Annulus{{}, 1, 3, 1e300, 1e300}, Annulus{{}, 0, INT32_MAX, 0, 0}}) {
+    EXPECT_EQ(UnwrapAnnulus(image, image, bad, 1, 1), kBadRegion);
+  }
+}
+
+TEST(Rewrap, PutsTheStripBackOneRowFurther) {
+  const auto source = GeneratedImage<PixelI16>(100, 100, Ramp);
+  for (const auto& [start, end] : {std::pair{0, 90}, {300, 45}, {-100, -10}, {810, 900}, {0, 0}}) {
+    for (const uint32_t outwards : {0, 1}) {
+      const Annulus ring{{50, 50}, 20, 40, double(start), double(end)};
+      TestImage image = source;
+      ASSERT_EQ(UnwrapImageImpl(image, image, ring, outwards, 1), kSuccess);
+      ASSERT_EQ(RewrapAnnulus(image, image, ring, outwards, 1), kSuccess);
+      int onRing = 0;
+      for (int y = 0; y < image->height; ++y) {
+        for (int x = 0; x < image->width; ++x) {
+          const int value = image.at<PixelI16>(x, y);
+          if (value == 0) continue;
+          ++onRing;
+          const double dx = x + image->xOffset - 50, dy = y + image->yOffset - 50;
+          const double radius = std::hypot(dx, dy), scale = 1 + (outwards ? 1 : -1) / radius;
+          ASSERT_NEAR(radius, 30, 11);
+          // The last column stands for up to two pixels of arc.
+          ASSERT_NEAR(value, Ramp(50 + dx * scale, 50 + dy * scale), 200)
+              << start << ": " << dx << ", " << dy;
+        }
+      }
+      EXPECT_GT(onRing, 900);
+    }
+  }
+}
+
+TEST(CalibratedAnnulus, MovesWithTheCalibrationAndKeepsItsSweep) {
+  const ShiftedCalibration calibration({7.25, -3.75});
+  for (const auto& [start, end] : {std::pair{20, 110}, {-10, 10}, {350, 10}, {33, 33}}) {
+    const Annulus ring = ConvertAnnulusToCalibrated(
+        {{200, 300}, 90, 110, double(start), double(end)}, ImageCalibrationView(calibration));
+    EXPECT_EQ(ring.centre.x, 207);
+    EXPECT_EQ(ring.centre.y, 296);
+    EXPECT_EQ(ring.innerRadius, 90);
+    EXPECT_EQ(ring.outerRadius, 110);
+    EXPECT_NEAR(ring.startAngle, std::remainder(start, 360), 1e-3);
+    EXPECT_NEAR(ring.endAngle, end, 1e-3);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,72 @@
+/* Geometric operators. Unless a function says otherwise, the images are U8, I16, U16, float, RGB32
+ * or HSL32; the destination has the source's type, takes its attributes but for the calibration, and
+ * may be the source. A grey fill for an integer image loses its fraction and wraps around.
+ *
+ * All return 1, or 0 with the reason in ovraGetLastError. */
+#pragma once
+
+#include "ovra/regions.h"
+#include "ovra/types.h"
+
+typedef struct ExtractTetragonOptions {
+  uint32_t interpolation; /* 0: nearest pixel; 1 or 4: bilinear */
+  uint32_t width, height; /* of the result; 0: a pixel for each along the longer of two sides */
+  float fill;             /* grey value for points outside the source */
+} ExtractTetragonOptions;
+
+OVRA_BEGIN
+
+typedef enum FlipAxis_enum {
+  OVRA_FLIP_HORIZONTAL_AXIS = 0, /* exchanges top and bottom */
+  OVRA_FLIP_VERTICAL_AXIS = 1,   /* exchanges left and right */
+  OVRA_FLIP_CENTRE = 2,          /* both */
+  OVRA_FLIP_FIRST_DIAGONAL = 3,  /* through the top left corner; square images only */
+  OVRA_FLIP_SECOND_DIAGONAL = 4  /* through the top right corner; square images only */
+} FlipAxis_enum;
+
+typedef enum View3DPlane_enum {
+  OVRA_VIEW3D_REAL = 0,
+  OVRA_VIEW3D_IMAGINARY = 1,
+  OVRA_VIEW3D_MAGNITUDE = 2,
+  OVRA_VIEW3D_PHASE = 3 /* -90 to 90 degrees */
+} View3DPlane_enum;
+
+/* Numbers are limited to their ranges; the defaults follow in brackets. */
+typedef struct View3DSetup_struct {
+  int32_t sizeReduction; /* pixels from bar to bar, 1 to an eighth of the shorter side [2] */
+  int32_t maxHeight;     /* of a bar in pixels, 2 to 256 [64] */
+  uint32_t direction;    /* the near corner: 0 bottom right, 1 top right, 2 top left, 3 bottom left;
+                            any other is an error [0] */
+  float alpha, beta;     /* slopes of the grid's two axes, 15 to 45 degrees [30] */
+  int32_t border;        /* margin in pixels, 0 to 64 [20] */
+  int32_t background;    /* grey level, 0 to 255 [85] */
+  uint32_t plane;        /* View3DPlane_enum, for a complex source [magnitude] */
+} View3DSetup_struct;
+
+/* Turns the picture and its overlays about the centre, counter-clockwise on the screen, by a finite
+ * angle in degrees. Method 0 takes the nearest pixel; 1 is bilinear and clears the alpha channel.
+ * Pixels from outside the source get `fill`. The size stays. */
+OVRA_API int ovraRotate(GRImage_struct* destination, const GRImage_struct* source, float angle,
+                        PixelValue fill, uint32_t method);
+
+/* The same; with `keepSize` 0 the destination grows to hold the whole picture, and all multiples of
+ * 90 degrees copy pixels exactly. */
+OVRA_API int ovraRotate2(GRImage_struct* destination, const GRImage_struct* source, float angle,
+                         PixelValue fill, uint32_t method, int keepSize);
+
+/* Moves the picture and its overlays to the right and down; what is uncovered gets `fill`. */
+OVRA_API int ovraShift(GRImage_struct* destination, const GRImage_struct* source, int32_t xShift,
+                       int32_t yShift, PixelValue fill);
+
+/* Mirrors the picture and its overlays about a FlipAxis_enum. */
+OVRA_API int ovraFlip(GRImage_struct* destination, const GRImage_struct* source, uint32_t axis);
+
+/* Makes rows of the columns and drops the overlays. Takes complex images too, but not U16. */
+OVRA_API int ovraTranspose(GRImage_struct* destination, const GRImage_struct* source);
+
+/* Draws a U8 image, or one plane of a spectrum with frequency 0 in the centre, as a relief of bars.
+ * The destination is U8 and gets a size that fits, without overlays. `options` may be NULL. */
+OVRA_API int ovraView3D(GRImage_struct* destination, GRImage_struct* source,
+                        const View3DSetup_struct* options);
+
+OVRA_END

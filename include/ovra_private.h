@@ -1,0 +1,9 @@
+/* What the libraries that ship with this one call. Applications use ovra.h. */
+#pragma once
+
+#include "private/contours.h"
+#include "private/display.h"
+#include "private/errors.h"
+#include "private/host.h"
+#include "private/lines.h"
+#include "private/process.h"

@@ -1,0 +1,156 @@
+#include "operators/geometric/view3d.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+
+#include "operators/geometric/redraw.h"
+#include "ovra/transforms.h"
+#include "platform/services/roi_shapes.h"
+
+namespace {
+
+constexpr View3DAppearance kDefaultAppearance{30, 30, 20, 85, OVRA_VIEW3D_MAGNITUDE};
+
+// NaN gives the flattest angle.
+float LimitedAngle(float degrees) { return std::min(45.f, std::max(15.f, degrees)); }
+
+struct Axis {
+  explicit Axis(double radians) : cosine(float(std::cos(radians))), sine(float(std::sin(radians))) {}
+  float cosine, sine;
+};
+
+// The grid has the axes u, to the right and toward the viewer, and v, to the right and away.
+struct Relief {
+  int width, height;  // of the source
+  uint32_t direction;
+  int reduction, maxHeight, border;
+  float alpha, beta;
+
+  bool IsSideways() const { return direction != 0 && direction != 2; }
+  int SideAlongU() const { return IsSideways() ? height : width; }
+  int SideAlongV() const { return IsSideways() ? width : height; }
+  // From one pixel of a bar to the next, in 1/256 grey level.
+  int GreyStep() const { return 65536 / maxHeight; }
+
+  Point_struct OutputSize(bool hasDownwardBars) const {
+    const Axis first(alpha / 57.29578f), second(beta / 57.29578f);
+    const float u = float(SideAlongU()) / float(reduction);
+    const float v = float(SideAlongV()) / float(reduction);
+    const int64_t across = int64_t(first.cosine * u + second.cosine * v);
+    const int64_t down = int64_t(first.sine * u + second.sine * v) + maxHeight;
+    return {Saturate<int>(across + across % 2 + 2 * border),
+            Saturate<int>(down + down % 2 + 2 * border + (hasDownwardBars ? maxHeight : 0))};
+  }
+
+  Point_struct SourcePoint(int u, int v) const {
+    const int row = IsSideways() ? u : height / reduction - 1 - v;
+    const Point_struct point{(IsSideways() ? v : u) * reduction, row * reduction};
+    const bool halfTurned = direction == 1 || direction == 2;
+    return halfTurned ? Point_struct{width - 1 - point.x, height - 1 - point.y} : point;
+  }
+};
+
+// From black at the foot, up for a positive height and down for a negative one. Without a border the
+// nearest bars can stand a pixel outside the view.
+void DrawBar(Plane<uint8_t> view, int x, int foot, int height, int greyStep) {
+  if (x >= view.width) return;
+  const int up = height < 0 ? -1 : 1;
+  const int first = up > 0 ? std::max(0, foot - (view.height - 1)) : 0;
+  const int last = std::min(std::abs(height), up > 0 ? foot : view.height - 1 - foot);
+  for (int k = first; k <= last; ++k) view(x, foot - up * k) = uint8_t(k * greyStep >> 8);
+}
+
+// Far bars first, so that near ones cover them.
+template <class HeightAt>
+void DrawBars(const Relief& relief, Plane<uint8_t> view, HeightAt heightAt) {
+  const Axis first(relief.alpha / kROIDegreesPerRadian), second(relief.beta / kROIDegreesPerRadian);
+  const int countU = relief.SideAlongU() / relief.reduction;
+  const int countV = relief.SideAlongV() / relief.reduction;
+  const int base = int(float(countV) * second.sine) + relief.border + relief.maxHeight;
+  const int greyStep = relief.GreyStep(), tallest = relief.maxHeight - 1;
+  for (int v = countV - 1; v >= 0; --v) {
+    for (int u = 0; u < countU; ++u) {
+      const int x = relief.border + int(float(u) * first.cosine + float(v) * second.cosine);
+      const int foot = base + int(float(u) * first.sine - float(v) * second.sine);
+      const int height = std::clamp(heightAt(relief.SourcePoint(u, v)), -tallest, tallest);
+      DrawBar(view, x, foot, height, greyStep);
+    }
+  }
+}
+
+void DrawGreyBars(const Relief& relief, Plane<const uint8_t> in, Plane<uint8_t> view) {
+  std::array<int, 256> heights;
+  for (int grey = 0; grey < 256; ++grey) heights[grey] = grey * 256 / relief.GreyStep();
+  DrawBars(relief, view, [&](Point_struct at) { return heights[in(at.x, at.y)]; });
+}
+
+// The divisor that brings the spectrum of an image of this size to about the range of grey levels.
+double ComplexDisplayScale(int width, int height) {
+  const double side = double(std::bit_floor(std::max((uint32_t(width) + height) / 32, 1u)));
+  return 2 * side * side;
+}
+
+double GreyLevelOf(Complex_struct pixel, uint32_t plane, double scale) {
+  const double real = pixel.real, imaginary = pixel.imaginary;
+  switch (plane) {
+    case OVRA_VIEW3D_REAL:
+      return real / scale;
+    case OVRA_VIEW3D_IMAGINARY:
+      return imaginary / scale;
+    case OVRA_VIEW3D_MAGNITUDE:
+      return std::sqrt(real * real + imaginary * imaginary) / scale;
+    case OVRA_VIEW3D_PHASE:
+      return std::abs(real) < 1e-10 ? 90 : std::atan(imaginary / real) * kROIDegreesPerRadian;
+  }
+  return 0;
+}
+
+// Reads the spectrum with opposite quadrants exchanged; the last column or row of an odd size stays.
+void DrawComplexBars(const Relief& relief, Plane<const Complex_struct> in, uint32_t plane,
+                     Plane<uint8_t> view) {
+  const double scale = ComplexDisplayScale(in.width, in.height);
+  const auto opposite = [](int i, int half) { return i < half ? i + half : i - half; };
+  DrawBars(relief, view, [&](Point_struct at) {
+    if (at.x < in.width / 2 * 2 && at.y < in.height / 2 * 2)
+      at = {opposite(at.x, in.width / 2), opposite(at.y, in.height / 2)};
+    return Saturate<int>(GreyLevelOf(in(at.x, at.y), plane, scale) * 256 / relief.GreyStep());
+  });
+}
+
+}  // namespace
+
+Status View3DImpl(const GRImage_struct* source, GRImage_struct* destination, int32_t sizeReduction,
+                  int32_t maxHeight, uint32_t direction, const View3DAppearance* appearance) {
+  return StatusOf([&] {
+    ThrowUnless(source && destination, kNotAnImage);
+    ThrowUnless(destination != source || source->type == OVRA_IMAGE_U8, kTypesDiffer);
+    const View3DAppearance look = appearance ? *appearance : kDefaultAppearance;
+    const Relief relief{
+        .width = source->width,
+        .height = source->height,
+        .direction = direction,
+        .reduction = std::max(1, std::min({sizeReduction, source->width / 8, source->height / 8})),
+        .maxHeight = std::clamp(maxHeight, 2, 256),
+        .border = std::clamp(look.border, 0, 64),
+        .alpha = LimitedAngle(look.alpha),
+        .beta = LimitedAngle(look.beta)};
+    const bool isComplex = source->type == OVRA_IMAGE_COMPLEX;
+    const bool isSigned = look.plane <= OVRA_VIEW3D_PHASE && look.plane != OVRA_VIEW3D_MAGNITUDE;
+    const Point_struct size = relief.OutputSize(isComplex && isSigned);
+
+    Redraw(source, destination, size.x, size.y, [&](GRImage_struct* target) {
+      ThrowUnless(isComplex || source->type == OVRA_IMAGE_U8, kTypeNotSupported);
+      ThrowUnless(target->type == OVRA_IMAGE_U8, kTypeNotSupported);
+      const uint8_t background = Saturate<uint8_t>(look.background);
+      ThrowIfError(FillImage(target, &background));
+      if (direction > 3) return;
+      const auto view = WritablePixelsOf<PixelU8>(target);
+      isComplex ? DrawComplexBars(relief, PixelsOf<PixelComplex>(source), look.plane, view)
+                : DrawGreyBars(relief, PixelsOf<PixelU8>(source), view);
+    });
+    InvalidateCalibrationAndOverlays(destination);
+  });
+}

@@ -1,0 +1,101 @@
+#include "operators/quantify.h"
+
+#include <vector>
+
+#include "calibration/region_areas.h"
+#include "operators/moments.h"
+#include "operators/pixel_rows.h"
+#include "platform/kernels/runs.h"
+#include "platform/services/extra_info.h"
+
+namespace {
+
+template <class T, class Label>
+void AddLabelled(Plane<const T> pixels, Plane<const Label> labels, std::vector<Moments>& regions) {
+  for (int y = 0; y < pixels.height; ++y) {
+    for (int x = 0, end; x < pixels.width; x = end) {
+      const Label label = labels(x, y);
+      end = EndOfRun(labels.line(y), x, label);
+      if (label == 0) continue;
+      if (label > regions.size()) regions.resize(label);
+      Moments region = regions[label - 1];  // a copy can stay in registers
+      for (; x < end; ++x) region.Add(pixels(x, y));
+      regions[label - 1] = region;
+    }
+  }
+}
+
+struct Measured {
+  Moments global;
+  std::vector<Moments> regions;
+};
+
+Measured Measure(const GRImage_struct* image, const GRImage_struct* labels) {
+  Measured measured;
+  ForGreyType(image->type, [&]<class P>(P) {
+    const PixelOperationRecord record = RecordUnderMask(image, labels);
+    const auto pixels = FirstOf<ValueOf<P>>(record);
+    if (!labels) {
+      measured.global = MomentsOf(pixels);
+    } else if (labels->type == OVRA_IMAGE_U8) {
+      AddLabelled(pixels, SecondOf<uint8_t>(record), measured.regions);
+    } else {
+      ThrowUnless(IsOneOf<PixelI16, PixelU16>(labels->type), kTypeNotSupported);
+      AddLabelled(pixels, SecondOf<uint16_t>(record), measured.regions);
+    }
+  });
+  for (const Moments& region : measured.regions) measured.global.Add(region);
+  ThrowUnless(measured.global.count <= INT32_MAX, kSignedCountTooLarge);
+  return measured;
+}
+
+// The area is in pixels.
+QuantifyReport ReportOf(const Moments& moments, const GRImage_struct* image) {
+  const bool any = moments.count > 0;
+  const double imagePixels = double(image->width) * image->height;
+  return {.mean = float(moments.Mean()),
+          .stdDev = float(moments.Deviation()),
+          .min = any ? moments.minimum : 0,
+          .max = any ? moments.maximum : 0,
+          .area = float(moments.count),
+          .numPixels = int32_t(moments.count),
+          .percent = any ? float(100 * double(moments.count) / imagePixels) : 0};
+}
+
+// `finish` makes a Report of a QuantifyReport.
+template <class Report, class Finish>
+void Quantify(const GRImage_struct* image, const GRImage_struct* labels, Report& global,
+              TypedArray1D<Report>& regions, Finish finish) {
+  const Measured measured = Measure(image, labels);
+  global = finish(ReportOf(measured.global, image));
+  regions.Resize(measured.regions.size());
+  std::ranges::transform(measured.regions, regions.begin(), [&](const Moments& region) {
+    return finish(region.count > 0 ? ReportOf(region, image) : QuantifyReport{});
+  });
+}
+
+}  // namespace
+
+Status QuantifyRegionsImpl(const GRImage_struct* image, const GRImage_struct* labels,
+                           QuantifyReport& global, TypedArray1D<QuantifyReport>& regions) {
+  return StatusOf([&] {
+    Quantify(image, labels, global, regions, [&](QuantifyReport report) {
+      if (image->unit != 0) report.area = report.area * image->xStep * image->yStep;
+      return report;
+    });
+  });
+}
+
+Status Quantify2Impl(const GRImage_struct* image, const GRImage_struct* labels,
+                     QuantifyReport2& global, TypedArray1D<QuantifyReport2>& regions) {
+  return StatusOf([&] {
+    Quantify(image, labels, global, regions,
+             [](const QuantifyReport& report) { return QuantifyReport2{report, 1}; });
+    if (!labels) global.percent = 100;
+    if (labels && regions.empty()) global.min = global.max = NAN;
+
+    int32_t calibrated;
+    ThrowIfError(IsLumenoInfoPresent(image, kInfoCalibration, &calibrated));
+    if (calibrated) ThrowIfError(QuantifyRegionAreasCalibrated(image, labels, global, regions));
+  });
+}

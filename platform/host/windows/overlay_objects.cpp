@@ -1,0 +1,37 @@
+#include "platform/host/windows/overlay_objects.h"
+
+#include "platform/services/memory.h"
+
+namespace zrlumwnd {
+namespace {
+
+Status CreateOverlay(const ROI_struct* roi, const void* metafile, WindowOverlay** out) {
+  return StatusOf([&] {
+    ThrowUnless(out, kNullPointer);
+    *out = nullptr;
+    ThrowUnless(roi || metafile, kNullPointer);
+    auto overlay = std::make_unique<WindowOverlay>();
+    overlay->metafile = metafile;
+    if (roi) ThrowIfError(CopyROI(roi, overlay->region));
+    ThrowIfError(RegisterDisposeProc(overlay.get(), nullptr, DisposeOverlay));
+    *out = overlay.release();
+  });
+}
+
+}  // namespace
+
+Status CreateOverlayFromROI(const ROI_struct* roi, WindowOverlay** overlay) {
+  return CreateOverlay(roi, nullptr, overlay);
+}
+
+Status CreateOverlayFromMetafile(const void* metafile, WindowOverlay** overlay) {
+  return CreateOverlay(nullptr, metafile, overlay);
+}
+
+Status DisposeOverlay(void* overlay, void* /*context*/) {
+  ForgetDisposeProc(overlay);
+  delete static_cast<WindowOverlay*>(overlay);
+  return kSuccess;
+}
+
+}  // namespace zrlumwnd

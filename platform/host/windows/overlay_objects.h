@@ -1,0 +1,19 @@
+// Overlays that belong to windows, not to images. ovraDispose releases them.
+#pragma once
+
+#include "platform/services/roi.h"
+
+namespace zrlumwnd {
+
+struct WindowOverlay {
+  AutoROI region;
+  const void* metafile = nullptr;  // the caller's; kept, not drawn
+};
+
+// The region is copied. After a failure `*overlay` is null.
+Status CreateOverlayFromROI(const ROI_struct* roi, WindowOverlay** overlay);
+Status CreateOverlayFromMetafile(const void* metafile, WindowOverlay** overlay);
+// The dispose procedure of every overlay, and what one is recognised by.
+Status DisposeOverlay(void* overlay, void* context);
+
+}  // namespace zrlumwnd
