@@ -2,9 +2,10 @@
 
 #include <span>
 
+#include "calibration/view.h"
 #include "operators/quantify.h"
 
-// Replaces the areas in pixels by real-world areas, and says which of them are valid. `image` has a
-// calibration; the other arguments are as Quantify2Impl has filled them.
-Status QuantifyRegionAreasCalibrated(const GRImage_struct* image, const GRImage_struct* labels,
-                                     QuantifyReport2& global, std::span<QuantifyReport2> regions);
+// For a calibration that is not linear: sets the area of each region with pixels to the real-world
+// area of its label's particles, and clears `calibrationValid` where that does not hold.
+Status QuantifyRegionAreasCalibrated(const GRImage_struct* labels, const ImageCalibrationView& view,
+                                     std::span<QuantifyReport2> regions);

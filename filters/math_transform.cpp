@@ -97,8 +97,9 @@ Status MathTransformImpl(const GRImage_struct* source, const GRImage_struct* mas
       const auto limited = [&](float value) {
         return std::min(output.maximum, std::max(output.minimum, value));
       };
-      const Stretch stretch{known,          power,         limited(input.minimum), limited(input.maximum),
-                            output.minimum, output.maximum};
+      const Stretch stretch{
+          known,          power,         limited(input.minimum), limited(input.maximum),
+          output.minimum, output.maximum};
       if (source->type == OVRA_IMAGE_FLOAT) return TransformFloats(record, stretch);
       ForPixelType<PixelU8, PixelI16, PixelU16>(
           source->type, [&]<class P>(P) { TransformIntegers<ValueOf<P>>(record, stretch); });

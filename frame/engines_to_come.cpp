@@ -3,6 +3,7 @@
 //
 //   Status SomeEngineImpl(const GRImage_struct*, GRImage_struct*) { return ToCome(); }
 
+#include "calibration/region_areas.h"
 #include "calibration/subimage.h"
 #include "calibration/view.h"
 #include "platform/services/status.h"
@@ -13,3 +14,7 @@ Status CopyCalibrationForSubimage(const GRImage_struct*, GRImage_struct*, Point_
   return ToCome();
 }
 Status FindCalibrationSource(const GRImage_struct*, const CalibrationSource**) { return ToCome(); }
+Status QuantifyRegionAreasCalibrated(const GRImage_struct*, const ImageCalibrationView&,
+                                     std::span<QuantifyReport2>) {
+  return ToCome();
+}

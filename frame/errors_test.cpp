@@ -18,6 +18,9 @@ TEST(Errors, EveryCodeHasAText) {
   for (const int code : {1, -1, INT32_MIN, INT32_MAX}) {
     EXPECT_EQ(TextOf(code), TextOf(OVRA_ERR_UnknownError));
   }
+  for (const int code : {-20037, 20031}) {  // the solvers' own
+    EXPECT_NE(TextOf(code), TextOf(OVRA_ERR_UnknownError));
+  }
   EXPECT_NE(TextOf(OVRA_ERR_GeneralFailure - 1), "") << "the driver's, installed or not";
 }
 

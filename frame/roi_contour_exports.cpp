@@ -39,15 +39,12 @@ int32_t Size(const ROIContour_struct* box, int axis) {
 float Middle(const ROIContour_struct* box, int axis) {
   return float((double(box->words[axis]) + box->words[axis + 2]) / 2);
 }
-double Angle(const ROIContour_struct* contour, int word) {
-  return double(contour->words[word]) / kAngleWordsPerDegree;
-}
 
-uint32_t CopyCoordinates(const ROIContour_struct* contour, int axis, int32_t* values,
-                         uint32_t count) {
+int32_t CopyCoordinates(const ROIContour_struct* contour, int axis, int32_t* values,
+                        int32_t count) {
   SetThreadCore(ThreadTag::kC);
-  count = std::min(count, uint32_t(ContourPoints(contour).size()));
-  for (size_t i = 0; i < count; ++i) values[i] = contour->words[2 * i + axis];
+  count = std::clamp(count, 0, int32_t(ContourPoints(contour).size()));
+  for (int64_t i = 0; i < count; ++i) values[i] = contour->words[2 * i + axis];
   if (count >= 2 && (contour->kind == OVRA_CONTOUR_RECT || contour->kind == OVRA_CONTOUR_OVAL))
     values[1] = Far(values[1], -1);
   return count;
@@ -73,10 +70,10 @@ extern "C" uint32_t Ord_37(const ROIContour_struct* contour) {
   return count > 0 && HasClosingPoint(contour->kind) ? count - 1 : count;
 }
 
-extern "C" uint32_t Ord_41(const ROIContour_struct* contour, int32_t* xs, uint32_t count) {
+extern "C" int32_t Ord_41(const ROIContour_struct* contour, int32_t* xs, int32_t count) {
   return CopyCoordinates(contour, 0, xs, count);
 }
-extern "C" uint32_t Ord_42(const ROIContour_struct* contour, int32_t* ys, uint32_t count) {
+extern "C" int32_t Ord_42(const ROIContour_struct* contour, int32_t* ys, int32_t count) {
   return CopyCoordinates(contour, 1, ys, count);
 }
 
@@ -134,7 +131,9 @@ extern "C" ROIContour_struct* Ord_127(uint32_t colour, int32_t included, int32_t
 }
 extern "C" int32_t Ord_133(const ROIContour_struct* contour) { return Size(contour, 0); }
 extern "C" int32_t Ord_135(const ROIContour_struct* contour) { return Size(contour, 1); }
-extern "C" double Ord_137(const ROIContour_struct* contour) { return Angle(contour, 4); }
+extern "C" double Ord_137(const ROIContour_struct* contour) {
+  return AngleDegrees(contour->words[4]);
+}
 extern "C" float Ord_139(const ROIContour_struct* contour) { return Middle(contour, 0); }
 extern "C" float Ord_141(const ROIContour_struct* contour) { return Middle(contour, 1); }
 
@@ -149,8 +148,12 @@ extern "C" int32_t Ord_84(const ROIContour_struct* contour) { return contour->wo
 extern "C" int32_t Ord_86(const ROIContour_struct* contour) { return contour->words[1]; }
 extern "C" int32_t Ord_88(const ROIContour_struct* contour) { return contour->words[2]; }
 extern "C" int32_t Ord_90(const ROIContour_struct* contour) { return contour->words[3]; }
-extern "C" double Ord_92(const ROIContour_struct* contour) { return Angle(contour, 4); }
-extern "C" double Ord_94(const ROIContour_struct* contour) { return Angle(contour, 5); }
+extern "C" double Ord_92(const ROIContour_struct* contour) {
+  return AngleDegrees(contour->words[4]);
+}
+extern "C" double Ord_94(const ROIContour_struct* contour) {
+  return AngleDegrees(contour->words[5]);
+}
 
 extern "C" ROIContour_struct* Ord_142(uint32_t colour, int32_t included) {
   return Construct(OVRA_CONTOUR_POLYLINE, colour, included, {});

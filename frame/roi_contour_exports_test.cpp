@@ -57,9 +57,10 @@ TEST(ContourOrdinals, ConstructorsStoreWhatAccessorsRead) {
 TEST(ContourOrdinals, CoordinatesStayWithinBothCounts) {
   const Contour oval(Ord_104(0, 1, 10, 20, 5, 6));
   Words values(3, -1);
-  EXPECT_EQ(Ord_41(oval.get(), values.data(), 1), 1u);
+  EXPECT_EQ(Ord_41(oval.get(), values.data(), -1), 0);
+  EXPECT_EQ(Ord_41(oval.get(), values.data(), 1), 1);
   EXPECT_EQ(values, (Words{10, -1, -1}));
-  EXPECT_EQ(Ord_42(oval.get(), values.data(), 3), 2u);
+  EXPECT_EQ(Ord_42(oval.get(), values.data(), 3), 2);
   EXPECT_EQ(values, (Words{20, 25, -1}));
 }
 

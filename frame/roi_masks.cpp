@@ -1,16 +1,16 @@
 #include "frame/roi_masks.h"
 
 #include "calibration/invalidate.h"
-#include "platform/services/extra_info.h"
 
 namespace {
 
 Status Render(GRImage_struct* mask, int width, int height, const ROI_struct* roi, int inside,
               int outside, uint32_t* sticksOut) {
-  if (!mask) return kNotAnImage;
-  InvalidateCalibration(mask);
-  if (const Status status = ForceImOverlayDisposeOnImageWrite(mask)) return status;
-  return ROIToMaskImpl2(mask, width, height, roi, inside, outside, sticksOut);
+  return StatusOf([&] {
+    ThrowUnless(mask, kNotAnImage);
+    InvalidateCalibrationAndOverlays(mask);
+    return ROIToMaskImpl2(mask, width, height, roi, inside, outside, sticksOut);
+  });
 }
 
 }  // namespace

@@ -23,8 +23,7 @@ const ROIContour_struct* OnlyClosedContour(const ROI_struct* roi) {
 }
 
 int ClippedSize(int64_t windowStart, int windowSize, int imageSize, int templateSize) {
-  const int64_t room = imageSize - templateSize - windowStart;
-  return room <= windowSize + windowStart ? Saturate<int32_t>(room) : windowSize;
+  return std::min(windowSize, Saturate<int32_t>(imageSize - templateSize - windowStart));
 }
 
 }  // namespace
@@ -78,13 +77,13 @@ RotatedRect RectFromTopmostCorner(const ROIContour_struct* contour) {
   struct Choice {
     int corner, turn;
   };
-  for (const auto [corner, turn] : {Choice{1, 180}, {0, -90}, {3, 90}, {2, 0}}) {
+  for (const auto [corner, turn] : {Choice{1, 180}, {0, -90}, {2, 0}, {3, 90}}) {
     if (shape.corners[corner].y != shape.top) continue;
     const auto [left, top] = NearestPixel(shape.corners[corner]);
     if (turn % 180 != 0) std::swap(rect.width, rect.height);
     return {top, left, rect.height, rect.width, rect.angle + turn};
   }
-  throw kInternalError;
+  throw kInternalError;  // not reached: the top is a corner's
 }
 
 RotatedRectangularRegion::Side::Side(int length, double degrees)

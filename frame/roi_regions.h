@@ -56,7 +56,8 @@ class RotatedRectangularRegion final : public ROIContourRegion {
   Columns GetRowSpan(int row, int low, int high, double margin) const;
 
   Point_struct WindowOrigin() const { return windowOrigin_; }
-  // How far the template can move within the window; -1 when not known.
+  // The window's size, cut to how far the template can move from its origin before it leaves the
+  // image; -1 when not known.
   int ClippedWidth() const { return clippedWidth_; }
   int ClippedHeight() const { return clippedHeight_; }
 

@@ -50,6 +50,8 @@ TEST(RoiRegions, RowSpansAndClippedSizesCountFromTheWindow) {
   const RotatedRectangularRegion diamond({4, 25, 20, 20, 225}, &window, image, model);
   EXPECT_EQ(diamond.ClippedWidth(), 35);
   EXPECT_EQ(diamond.ClippedHeight(), 30);
+  const Rect_struct narrow{4, 5, 30, 32};
+  EXPECT_EQ(RotatedRectangularRegion({}, &narrow, image, model).ClippedWidth(), 32);
   EXPECT_EQ(RotatedRectangularRegion().ClippedWidth(), -1);
   EXPECT_TRUE(diamond.Contains(20, 1));
   for (const auto& [row, first, last] : {std::tuple{5, 14, 25}, {14, 8, 30}, {20, 11, 28}}) {

@@ -7,9 +7,7 @@
 // A loop of a few steps over values that belong in registers.
 #define UNROLLED _Pragma("GCC unroll 16")
 
-// A loop of a few independent steps, which must reach the vectoriser as a loop.
-#define VECTOR_LOOP LANES _Pragma("GCC unroll 1")
-#define FOR_LANES(lane) VECTOR_LOOP for (int lane = 0; lane < kLanes; ++lane)
+#define FOR_LANES(lane) LANES_ROLLED for (int lane = 0; lane < kLanes; ++lane)
 
 namespace Fourier {
 

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "gw/frequency.h"
+#include "ovra/arithmetic.h"
 #include "testing/checks.h"
 
 namespace {
@@ -47,6 +48,27 @@ TEST(ComplexArithmetic, AgreesWithThePlainRule) {
     operation.call(inPlace.ref(), &noSecond, &noDestination, &constant, &error);
     ASSERT_EQ(error.Take(), kSuccess);
     expect(operation, inPlace, [&](int, int) { return constant; });
+  }
+}
+
+TEST(ComplexArithmetic, ServesTheGeneralExports) {
+  struct Case {
+    decltype(&ovraAdd) ofImages;
+    decltype(&ovraAddConstant) withConstant;
+    Complex_struct expected;
+  };
+  const PixelValue constant{.complexValue = {1, 2}};
+  const TestImage first = ImageOf<PixelComplex>({{{5, 10}}}),
+                  second = ImageOf<PixelComplex>({{constant.complexValue}});
+  for (const Case& c : {Case{ovraAdd, ovraAddConstant, {6, 12}},
+                        {ovraSubtract, ovraSubtractConstant, {4, 8}},
+                        {ovraMultiply, ovraMultiplyConstant, {-15, 20}},
+                        {ovraDivide, ovraDivideConstant, {5, 0}}}) {
+    const TestImage ofImages(OVRA_IMAGE_COMPLEX), withConstant(OVRA_IMAGE_COMPLEX);
+    ASSERT_TRUE(c.ofImages(ofImages, first, second));
+    ASSERT_TRUE(c.withConstant(withConstant, first, constant));
+    EXPECT_TRUE(SamePixels(ofImages, ImageOf<PixelComplex>({{c.expected}})));
+    EXPECT_TRUE(SamePixels(withConstant, ofImages));
   }
 }
 

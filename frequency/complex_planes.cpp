@@ -7,6 +7,7 @@
 #include "frame/parallel.h"
 #include "frequency/complex_image.h"
 #include "platform/services/rectangles.h"
+#include "platform/services/rows.h"
 
 namespace {
 
@@ -86,21 +87,12 @@ void ExtractPlane(ConstComplexPixels in, Plane<T> out, uint32_t plane) {
 }
 
 void ExtractPlane(ConstComplexPixels in, ComplexPixels out, uint32_t plane) {
+  const auto extract = [&](auto rule) { ParallelMapPixels(out, rule, in); };
   switch (plane) {
     case OVRA_COMPLEX_REAL:
-      return ParallelMapPixels(
-          out,
-          [](const Complex& pixel) {
-            return Complex{pixel.real, 0};
-          },
-          in);
+      return extract([](const Complex& pixel) { return Complex{pixel.real, 0}; });
     case OVRA_COMPLEX_IMAGINARY:
-      return ParallelMapPixels(
-          out,
-          [](const Complex& pixel) {
-            return Complex{0, pixel.imaginary};
-          },
-          in);
+      return extract([](const Complex& pixel) { return Complex{0, pixel.imaginary}; });
   }
   throw kComplexPlaneNotSupported;
 }
@@ -151,10 +143,6 @@ ConstComplexPixels PartForArray(const GRImage_struct* image, const RectBounds& c
   return part;
 }
 
-void CopyPixels(ConstComplexPixels in, ComplexPixels out) {
-  for (int y = 0; y < out.height && out.width > 0; ++y) std::ranges::copy(in.line(y), out.row(y));
-}
-
 }  // namespace
 
 Status ExtractComplexPlaneImpl(const GRImage_struct* source, GRImage_struct* destination,
@@ -178,7 +166,7 @@ Status ReplaceComplexPlaneImpl(const GRImage_struct* values, GRImage_struct* des
 }
 
 Status ArrayToComplexImageImpl(GRImage_struct* image, Plane<const Complex_struct> array) {
-  return StatusOf([&] { CopyPixels(array, SizedPixels(image, array.width, array.height)); });
+  return StatusOf([&] { CopyRows(array, SizedPixels(image, array.width, array.height)); });
 }
 
 Status ArrayToComplexPlaneImpl(GRImage_struct* image, Plane<const float> array, uint32_t plane) {
@@ -190,7 +178,7 @@ Status ComplexImageToArrayImpl(const GRImage_struct* image, const RectBounds& bo
                                TypedArray2D<Complex_struct>& array) {
   return StatusOf([&] {
     const ConstComplexPixels part = PartForArray(image, bounds, array);
-    CopyPixels(part, array.plane());
+    CopyRows(part, array.plane());
   });
 }
 

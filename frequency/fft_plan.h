@@ -18,7 +18,7 @@ class FFTPlan {
   ~FFTPlan();
 
   int length() const { return int(positions_.size()); }
-  size_t scratchSize() const { return scratchSize_; }
+  size_t scratchSize() const { return scratchSize_; }  // in batches; may be 0
 
   // X[k] = sum of x[j] exp(-2 pi i j k / length), unscaled, in every lane and in place. X[k] is
   // left in data[positions()[k]]: callers copy the result anyway, and sort it for free on the way.
@@ -32,7 +32,8 @@ class FFTPlan {
   size_t scratchSize_ = 0;
 };
 
-// The process's one plan of that length, built at the first request.
+// The process's one plan of that length, built at the first request. Only this look-up takes a
+// lock.
 std::shared_ptr<const FFTPlan> AcquireFFTPlan(int length);
 
 // For shut-down. A plan that is in use lives until its transform has ended.

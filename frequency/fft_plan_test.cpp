@@ -53,7 +53,7 @@ TEST(FFTPlan, DISABLED_AgreesWithTheDirectSumAtEveryLength) {
     ASSERT_LT(ErrorOfTransform(length, 64), 1e-13) << length;
 }
 
-TEST(FFTPlan, ThreadsShareOnePlanThatOutlivesTheCache) {
+TEST(FFTPlanThreads, ShareOnePlanThatOutlivesTheCache) {
   std::shared_ptr<const FFTPlan> plans[8];
   {
     std::vector<std::jthread> threads;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <new>
 #include <numbers>
 
 #include "frequency/codelets.h"
@@ -59,7 +60,8 @@ KERNEL void DirectTransform(const FFTStage& stage, Batch* data, Batch* scratch) 
   }
   for (int k = 1; k <= n / 2; ++k) {
     Batch cosines = scratch[0], sines{};
-    for (int j = 1, power = k; j <= n / 2; ++j, power += power + k < n ? k : k - n) {
+    for (int j = 1, power = 0; j <= n / 2; ++j) {
+      power += power + k < n ? k : k - n;  // j k mod n
       const Value root = roots[power];
       FOR_LANES(lane) {
         cosines.Set(lane, cosines[lane] + scratch[j][lane] * root.re);
@@ -124,14 +126,14 @@ KERNEL void PrimePass(const FFTStage& stage, Batch* data, size_t count, Batch* s
   }
 }
 
+// False if the stage's radix is none of those listed.
 template <int... Radices>
 bool BindCodelet(FFTStage& stage) {
-  const auto bind = [&](auto twiddled, auto last) {
-    return stage.pass = stage.span > 1 ? twiddled : last;
+  const auto bind = [&](int radix, auto twiddled, auto last) {
+    if (stage.radix == radix) stage.pass = stage.span > 1 ? twiddled : last;
+    return stage.radix == radix;
   };
-  return (
-      (stage.radix == Radices && bind(CodeletPass<Radices, true>, CodeletPass<Radices, false>)) ||
-      ...);
+  return (bind(Radices, CodeletPass<Radices, true>, CodeletPass<Radices, false>) || ...);
 }
 
 // The first length from `least` on that is a power of two times 1, 3, 5 or 9.

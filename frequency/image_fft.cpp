@@ -30,7 +30,8 @@ class Batches {
   Batch* get() const { return reused_ ? reused_.get() : reinterpret_cast<Batch*>(mapped_.data()); }
 
  private:
-  // Larger blocks come afresh from the system each time, where huge pages are much cheaper.
+  // The heap keeps a freed block up to about this size. Larger ones come afresh from the system on
+  // each call, where huge pages are much cheaper.
   static constexpr size_t kLargestReused = size_t{31} << 20;
 
   std::unique_ptr<Batch[]> reused_;
@@ -218,6 +219,7 @@ KERNEL void SpreadBand(const Passes<T>& passes, const Batch* band, int top, Batc
 template <class T>
 KERNEL void StoreStrip(const Batch* column, const int* positions, Plane<T> image, int left) {
   const double pixels = double(image.width) * image.height;
+  // A complex result is conjugated back; unlike a negation, 0 - im leaves no -0.
   const auto scaled = [pixels](Value value) {
     return Value{value.re / pixels, (kIsReal<T> ? value.im : 0 - value.im) / pixels};
   };

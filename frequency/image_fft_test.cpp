@@ -126,7 +126,7 @@ uint64_t Checksum(const TestImage& image) {
 }
 
 // Nearly all of this spectrum is rounding noise, which shows any change in the order of operations.
-TEST(ImageFFT, BitsDependOnNeitherCoresNorProcessor) {
+TEST(ImageFFTThreads, BitsDependOnNeitherCoresNorProcessor) {
   const auto image =
       GeneratedImage<PixelU8>(8 * 67, 30 * 17, [](int x, int y) { return x % 67 + y % 17; });
   for (uint32_t cores : {1, 3, 0}) {

@@ -117,12 +117,10 @@ void FlipFrequencies(ConstComplexPixels in, ComplexPixels out) {
 }
 
 void Conjugate(ConstComplexPixels in, ComplexPixels out) {
-  ParallelMapPixels(
-      out,
-      [](const Complex_struct& pixel) {
-        return Complex_struct{pixel.real, -pixel.imaginary};
-      },
-      in);
+  const auto conjugate = [](const Complex_struct& pixel) {
+    return Complex_struct{pixel.real, -pixel.imaginary};
+  };
+  ParallelMapPixels(out, conjugate, in);
 }
 
 }  // namespace

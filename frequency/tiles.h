@@ -39,11 +39,11 @@ KERNEL_INLINE void LoadPixels(const T* pixels, int count, Batch& batch) {
   }
   // Every loop takes whole vectors: a wide load from narrower stores would stall.
   if constexpr (kIsReal<T>) {
-    VECTOR_LOOP for (int i = 0; i < 2 * kLanes; ++i) batch.parts[i] = pixels[i];
+    LANES_ROLLED for (int i = 0; i < 2 * kLanes; ++i) batch.parts[i] = pixels[i];
   } else {
+    const auto* parts = reinterpret_cast<const float*>(pixels);
     double pairs[2 * kLanes];
-    VECTOR_LOOP for (int i = 0; i < 2 * kLanes; ++i) pairs[i] =
-        reinterpret_cast<const float*>(pixels)[i];
+    LANES_ROLLED for (int i = 0; i < 2 * kLanes; ++i) pairs[i] = parts[i];
     FOR_LANES(lane) batch.Set(lane, {pairs[2 * lane], pairs[2 * lane + 1]});
   }
 }
@@ -82,10 +82,10 @@ KERNEL_INLINE void StorePixels(const Batch& batch, Rule rule, T* pixels, int cou
   FOR_LANES(lane) values.Set(lane, rule(batch[lane]));
   if constexpr (std::is_integral_v<T>) {
     int32_t rounded[2 * kLanes];
-    VECTOR_LOOP for (int i = 0; i < 2 * kLanes; ++i) rounded[i] = Rounded<T>(values.parts[i]);
-    VECTOR_LOOP for (int i = 0; i < 2 * kLanes; ++i) out[i] = T(rounded[i]);
+    LANES_ROLLED for (int i = 0; i < 2 * kLanes; ++i) rounded[i] = Rounded<T>(values.parts[i]);
+    LANES_ROLLED for (int i = 0; i < 2 * kLanes; ++i) out[i] = T(rounded[i]);
   } else if constexpr (kIsReal<T>) {
-    VECTOR_LOOP for (int i = 0; i < 2 * kLanes; ++i) out[i] = T(values.parts[i]);
+    LANES_ROLLED for (int i = 0; i < 2 * kLanes; ++i) out[i] = T(values.parts[i]);
   } else {
     FOR_LANES(lane) out[lane] = {float(values[lane].re), float(values[lane].im)};
   }
@@ -101,8 +101,9 @@ KERNEL_INLINE void Transpose(const Batch* __restrict in, Batch* __restrict out) 
 KERNEL_INLINE void TransposeResults(const Batch* data, const int* positions, int first, int length,
                                     Batch* __restrict out) {
   Batch tile[kLanes];
-  UNROLLED for (int j = 0; j < kLanes; ++j) tile[j] =
-      data[positions[std::min(first + j, length - 1)]];
+  UNROLLED for (int j = 0; j < kLanes; ++j) {
+    tile[j] = data[positions[std::min(first + j, length - 1)]];
+  }
   Transpose(tile, out);
 }
 

@@ -5,11 +5,14 @@
 #include "platform/services/pixel_types.h"
 #include "platform/services/raster.h"
 
-std::vector<PointFloat> BuildArcPoints(Point_struct centre, int radius, double startAngle,
-                                       double endAngle, bool forward, int extension) {
+template <class Point>
+std::vector<Point> BuildArcPoints(Point_struct centre, int radius, double startAngle,
+                                  double endAngle, bool forward, int extension) {
   const auto edge = [&](int middle, int64_t side) { return Saturate<int>(middle + side * radius); };
-  const std::vector<PointFloat> circle = GetOvalCoordinatesFloat(
-      edge(centre.x, -1), edge(centre.y, -1), edge(centre.x, 1), edge(centre.y, 1));
+  const auto outline = [&](auto rasterise) {
+    return rasterise(edge(centre.x, -1), edge(centre.y, -1), edge(centre.x, 1), edge(centre.y, 1));
+  };
+  const std::vector<PointFloat> circle = outline(GetOvalCoordinatesFloat);
   if (circle.empty()) return {};
 
   const auto nearest = [&](double angle) {
@@ -21,8 +24,18 @@ std::vector<PointFloat> BuildArcPoints(Point_struct centre, int radius, double s
   const int64_t size = std::ssize(circle), start = nearest(startAngle), end = nearest(endAngle);
   const int64_t length = start == end ? size : (end - start + size) % size + 1;
 
-  std::vector<PointFloat> arc;
-  for (int64_t k = -int64_t{extension}; k < length + extension; ++k)
-    arc.push_back(circle[((forward ? start + k : end - k) % size + size) % size]);
-  return arc;
+  const auto arcOf = [&](const std::vector<Point>& points) {
+    std::vector<Point> arc;
+    for (int64_t k = -int64_t{extension}; k < length + extension; ++k)
+      arc.push_back(points[((forward ? start + k : end - k) % size + size) % size]);
+    return arc;
+  };
+  if constexpr (std::is_same_v<Point, PointFloat>) {
+    return arcOf(circle);
+  } else {
+    return arcOf(outline(GetOvalCoordinates));
+  }
 }
+
+template std::vector<PointFloat> BuildArcPoints(Point_struct, int, double, double, bool, int);
+template std::vector<Point_struct> BuildArcPoints(Point_struct, int, double, double, bool, int);

@@ -54,7 +54,8 @@ Status DetectExtremesImpl(std::span<const double> values, double threshold, int3
     std::vector<ExtremeReport> found;
     for (size_t i = 0; i + width <= values.size(); ++i) {
       auto vertex = fit.CentralVertex(values.subspan(i, width));
-      if (!vertex || !(up * vertex->secondDerivative < 0 && up * vertex->amplitude > up * threshold))
+      if (!vertex ||
+          !(up * vertex->secondDerivative < 0 && up * vertex->amplitude > up * threshold))
         continue;
       vertex->location += double(i);
       if (found.empty() || vertex->location - found.back().location > 1) {

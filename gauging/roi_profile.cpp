@@ -81,8 +81,9 @@ class OutlineWalk {
     if (ring.outerRadius == 0) return AddPoint(ring.centre);
     const bool full = ring.startAngle == ring.endAngle, thin = ring.innerRadius == ring.outerRadius;
     const auto addArc = [&](int radius, bool forward) {
-      for (auto [x, y] : BuildArcPoints(ring.centre, radius, ring.startAngle, ring.endAngle, forward))
-        AddIfInside({Saturate<int>(x), Saturate<int>(y)});
+      const auto arc = BuildArcPoints<Point_struct>(ring.centre, radius, ring.startAngle,
+                                                    ring.endAngle, forward);
+      for (const Point_struct point : arc) AddIfInside(point);
     };
     const auto addSide = [&](const RasterLine& side) {
       for (uint64_t k = 0; k < side.size() && !full && !thin; ++k) AddIfInside(side[k]);

@@ -87,7 +87,7 @@ void ScaleRows(const RowWork& work, T factor) {
 
 template <class T>
 void MultiplyRows(const RowWork& work, float factor) {
-  if (sizeof(T) == 1) factor = std::min(256.f, std::max(0.f, std::abs(factor)));  // NaN becomes 0
+  factor = std::isnan(factor) ? 0 : std::clamp(factor, -kLargestFactor<T>, kLargestFactor<T>);
   if (factor > 0 && Saturate<T>(factor) == factor) return ScaleRows(work, T(factor));
   MapRows<T>(work, [factor](T a) { return Scaled<T>(a * factor); });
 }
@@ -101,10 +101,11 @@ auto ByteQuotientRule(int32_t divisor) {
 
 template <class T>
 void TruncatedQuotientRows(const RowWork& work, float divisor) {
+  if (std::isnan(divisor)) return MultiplyRows<T>(work, 0);
+  divisor = std::copysign(std::max(std::abs(divisor), 1 / kLargestFactor<T>), divisor);
   if constexpr (sizeof(T) == 1) {
-    divisor = std::isnan(divisor) ? 256 : std::clamp(std::abs(divisor), 1 / 256.f, 256.f);
     if (divisor >= 2 && divisor == std::floor(divisor))
-      return MapRows<T>(work, ByteQuotientRule(int32_t(divisor)));
+      return MapRows<T>(work, ByteQuotientRule(Saturate<int32_t>(divisor)));
   }
   MapRows<T>(work, [divisor](T a) { return Scaled<T>(a / divisor); });
 }
@@ -120,7 +121,7 @@ void NearestQuotientRows(const RowWork& work, int32_t divisor) {
 template <class T>
 void RemainderRows(const RowWork& work, int32_t divisor) {
   if constexpr (sizeof(T) == 1) {
-    if (divisor == 1) return ImageRows<T>(work.Against(T{1}));
+    if (divisor == 1) return MultiplyRows<T>(work, 0);
     MapRows<T>(work, [quotient = ByteQuotientRule(divisor), low = T(divisor)](T a) {
       return T(a - quotient(a) * low);
     });
@@ -133,17 +134,18 @@ void RemainderRows(const RowWork& work, int32_t divisor) {
 template <class T>
 void IntegerConstantRows(const RowWork& work) {
   const int32_t whole = GreyConstantOf(work);
+  const float real = sizeof(T) == 1 ? std::abs(work.floatConstant) : work.floatConstant;
   switch (work.operation) {
     case kAddConstant:
       return OffsetRows<T>(work, whole);
     case kSubtractConstant:
       return OffsetRows<T>(work, -whole);
     case kMultiplyConstant:
-      return MultiplyRows<T>(work, work.floatConstant);
+      return MultiplyRows<T>(work, real);
     case kDivideConstant:
       if (work.rounding == OVRA_ROUND_NEAREST)
         return NearestQuotientRows<T>(work, OneForZero(whole));
-      return TruncatedQuotientRows<T>(work, OneForZero(work.floatConstant));
+      return TruncatedQuotientRows<T>(work, OneForZero(real));
     case kModuloConstant:
       return RemainderRows<T>(work, OneForZero(std::abs(whole)));
     default:

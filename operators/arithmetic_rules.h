@@ -93,12 +93,16 @@ KERNEL_INLINE T Remainder(T a, T b) {
   return T(a - T(int32_t(Ratio(a, b))) * b);
 }
 
-// Saturate<T> for a pixel times a factor, or over a divisor. For bytes `value` must lie in
-// 0..65535, which spares them the slow limits in floating point.
+// A larger factor takes no further pixel to the end of its range.
 template <class T>
-KERNEL_INLINE T Scaled(float value) {
-  if constexpr (sizeof(T) == 1) return std::min<uint16_t>(int32_t(value), 255);
-  return Saturate<T>(value);
+constexpr float kLargestFactor = kHighest<T> + 1.f;
+
+// Saturate<T> for a pixel times at most kLargestFactor, which for bytes is not negative. Where such
+// a product fits an integer, it is limited faster there.
+template <class T>
+KERNEL_INLINE T Scaled(float product) {
+  if constexpr (sizeof(T) == 1) return std::min<uint16_t>(int32_t(product), 255);
+  return std::is_signed_v<T> ? Saturate<T>(int32_t(product)) : Saturate<T>(product);
 }
 
 // a x factor / b in the precision of Real. Over a `b` of 0 only the sign of the factor counts, and

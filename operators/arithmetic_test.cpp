@@ -130,6 +130,24 @@ TEST(Arithmetic, AllPairsOfBytes) {
   ExpectPlain(kDivide, a, b, 0, OVRA_ROUND_NEAREST);
 }
 
+TEST(Arithmetic, AllBytesByAllDivisors) {
+  const auto bytes = GeneratedImage<PixelU8>(256, 1, [](int x, int) { return x; });
+  for (int divisor = 1; divisor < 260; ++divisor) {
+    ExpectPlain(kDivideConstant, bytes, nullptr, divisor);
+    ExpectPlain(kModuloConstant, bytes, nullptr, divisor);
+  }
+}
+
+TEST(Arithmetic, ExtremeFactorsAndDivisors) {
+  for (const uint32_t type : {kU8, kI16, kU16}) {
+    const auto image = AwkwardImage(type, 131, 3, 1);
+    for (const float constant : {1e-30f, -1e-5f, 1e30f, -INFINITY, NAN}) {
+      ExpectPlain(kMultiplyConstant, image, nullptr, constant);
+      ExpectPlain(kDivideConstant, image, nullptr, constant);
+    }
+  }
+}
+
 TEST(Arithmetic, EdgesOfTheRules) {
   struct Case {
     const char* name;

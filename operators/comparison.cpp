@@ -1,5 +1,6 @@
 #include "operators/comparison.h"
 
+#include <concepts>
 #include <functional>
 #include <utility>
 
@@ -17,6 +18,20 @@ KERNEL_INLINE T Mean(T a, T b) {
   return (a & b) + (T(a ^ b) >> 1);
 }
 
+template <std::unsigned_integral T>
+KERNEL_INLINE T MeanRoundedUp(T a, T b) {
+  return (a + b + 1) >> 1;
+}
+
+template <class T>
+void AverageRows(const RowWork& work) {
+  if constexpr (std::is_unsigned_v<T>) {
+    if (sizeof(T) == 1 || work.constantPixel)
+      return MapRows<T>(work, [](T a, T b) { return MeanRoundedUp(a, b); });
+  }
+  MapRows<T>(work, [](T a, T b) { return Mean(a, b); });
+}
+
 template <class T, class Relation>
 void ZeroWhere(const RowWork& work, Relation holds) {
   MapRows<T>(work, [holds](T a, T b) { return holds(a, b) ? T(0) : a; });
@@ -26,7 +41,7 @@ template <class T>
 void ImageRows(const RowWork& work) {
   switch (work.operation) {
     case kAverage:
-      return MapRows<T>(work, [](T a, T b) { return Mean(a, b); });
+      return AverageRows<T>(work);
     case kMinimum:
       return MapRows<T>(work, [](T a, T b) { return b < a ? b : a; });
     case kMaximum:

@@ -7,7 +7,8 @@ namespace {
 
 template <class T>
 T Plain(uint32_t code, double a, double b) {
-  const double results[] = {std::is_integral_v<T> ? std::floor((a + b) / 2) : (a + b) / 2,
+  const bool up = std::is_unsigned_v<T> && (code == 0 ? sizeof(T) == 1 : Saturate<T>(b) == b);
+  const double results[] = {std::is_integral_v<T> ? std::floor((a + b + up) / 2) : (a + b) / 2,
                             std::min(a, b),
                             std::max(a, b),
                             a < b ? 0 : a,

@@ -11,8 +11,8 @@
 // classes, the histogram is that of the whole source in 256 classes.
 //
 // Pixels below the range become 0, or the lowest level in a U16 image. Those above become the
-// highest level, or the range's end in a float image. NaN and pixels outside the U8 mask are copied.
-// `destination` may be the source or the mask.
+// highest level, or the range's end in a float image. NaN and pixels outside the U8 mask are
+// copied. `destination` may be the source or the mask.
 Status EqualizeImpl(const GRImage_struct* source, const GRImage_struct* mask,
                     GRImage_struct* destination, const HistogramReport* report,
                     PixelValueRange range);

@@ -16,13 +16,14 @@ class Tally {
  public:
   Tally(int lowest, size_t size)
       : lowest_(lowest),
+        size_(size),
         stride_(size <= kLargestCopied ? size + kStagger : 0),
         counts_(size + (kCopies - 1) * stride_) {}
 
   // `masks` is one mask or none.
   template <class T, class... Masks>
   void Count(std::span<const T> values, Masks... masks) {
-    uint32_t* copies[kCopies];
+    int32_t* copies[kCopies];
     for (size_t i = 0; i < kCopies; ++i) copies[i] = counts_.data() + i * stride_;
     const std::ptrdiff_t lowest = sizeof(T) == 2 ? lowest_ : 0;
     const auto count = [&](size_t copy, size_t x) {
@@ -35,11 +36,15 @@ class Tally {
     for (; x < values.size(); ++x) count(0, x);
   }
 
-  void AddTo(std::span<int32_t> totals) const {
-    for (size_t copy = 0; copy < (stride_ ? kCopies : 1); ++copy) {
-      const uint32_t* counts = &counts_[copy * stride_];
-      for (size_t i = 0; i < totals.size(); ++i) totals[i] += counts[i];
-    }
+  // Ends the counting. Empty totals take the table over.
+  void MoveInto(std::vector<int32_t>& totals) {
+    const auto add = [&](const int32_t* from, int32_t* to) {
+      std::transform(from, from + size_, to, to, std::plus{});
+    };
+    for (size_t copy = 1; copy < kCopies && stride_; ++copy)
+      add(&counts_[copy * stride_], counts_.data());
+    counts_.resize(size_);
+    totals.empty() ? totals.swap(counts_) : add(counts_.data(), totals.data());
   }
 
  private:
@@ -47,8 +52,8 @@ class Tally {
   static constexpr size_t kStagger = 16;  // keeps equal entries from lying whole pages apart
 
   int lowest_;  // 0 but for 16-bit values
-  size_t stride_;
-  std::vector<uint32_t> counts_;
+  size_t size_, stride_;
+  std::vector<int32_t> counts_;
 };
 
 struct IntegerRange {
@@ -59,10 +64,10 @@ struct IntegerRange {
 // How often each value of `present`, which covers all the record's pixels, lies under the mask.
 template <class T>
 std::vector<int32_t> CountValues(const PixelOperationRecord& record, IntegerRange present) {
-  std::vector<int32_t> totals(present.size());
+  std::vector<int32_t> totals;
   std::mutex mutex;
   ParallelRows(record.height, size_t{4} * record.width, [&](int begin, int end) {
-    Tally tally(present.low, totals.size());
+    Tally tally(present.low, present.size());
     for (int y = begin; y < end; ++y) {
       if (record.integerConstant) {
         tally.Count(FirstOf<T>(record).line(y), SecondOf<uint8_t>(record).row(y));
@@ -71,7 +76,7 @@ std::vector<int32_t> CountValues(const PixelOperationRecord& record, IntegerRang
       }
     }
     const std::lock_guard lock(mutex);
-    tally.AddTo(totals);
+    tally.MoveInto(totals);
   });
   return totals;
 }
@@ -155,8 +160,8 @@ KERNEL __attribute__((flatten)) Moments ClassifyFloats(Plane<const float> pixels
       const int count = int(std::min<std::ptrdiff_t>(kLanes, pixels.width - x));
       LANES for (int i = 0; i < count; ++i) {
         const float pixel = pixels.row(y)[x + i], low = lows[i], high = highs[i];
-        const bool counts =
-            (pixel >= range.minimum) & (pixel <= range.maximum) & ((masks.row(y)[x + i] != 0) && ...);
+        const bool counts = (pixel >= range.minimum) & (pixel <= range.maximum) &
+                            ((masks.row(y)[x + i] != 0) && ...);
         const float position = (pixel - range.minimum) * factor;  // NaN in a range of one value
         const int inside = int(std::min(kLargestInt, std::max(0.f, position)));
         classes[i] = counts ? std::min(inside, classCount - 1) : classCount;
@@ -181,6 +186,7 @@ Counted CountFloats(const PixelOperationRecord& record, PixelValueRange range,
   // Bands of a fixed height fix the order of the sums.
   constexpr int kBandHeight = 32;
   std::vector<Moments> bands((record.height - 1) / kBandHeight + 1);
+  std::vector<int32_t> totals;
   std::mutex mutex;
   ParallelRows(int(bands.size()), size_t{8} * kBandHeight * record.width, [&](int begin, int end) {
     Tally tally(0, classes.size() + 1);
@@ -193,8 +199,9 @@ Counted CountFloats(const PixelOperationRecord& record, PixelValueRange range,
       bands[i] = record.integerConstant ? classify(SecondOf<uint8_t>(band)) : classify();
     }
     const std::lock_guard lock(mutex);
-    tally.AddTo(classes);
+    tally.MoveInto(totals);
   });
+  std::copy_n(totals.begin(), classes.size(), classes.begin());
 
   Moments all{.count = std::accumulate(classes.begin(), classes.end(), 0)};
   for (const Moments& band : bands) all.Add(band);

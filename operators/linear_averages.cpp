@@ -12,7 +12,8 @@ struct Sums {
 template <class T>
 KERNEL_INLINE void AddRow(std::span<const T> row, std::span<float> sums, int first) {
   if (sums.empty()) return;
-  LANES for (size_t x = 0; x < row.size(); ++x) sums[first + x] += row[x];
+  const size_t width = row.size();
+  LANES for (size_t x = 0; x < width; ++x) sums[first + x] += row[x];
 }
 
 constexpr int kRowsAtOnce = 8;

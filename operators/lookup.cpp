@@ -34,7 +34,8 @@ void LookUp(const GRImage_struct* source, const GRImage_struct* mask, GRImage_st
   std::vector<int16_t> table(LookupTableSize(source->type));
   given = given.first(std::min(given.size(), table.size()));
   if (source->type == OVRA_IMAGE_U8) {
-    std::ranges::transform(given, table.begin(), Saturate<uint8_t, Entry>);
+    std::ranges::transform(given, table.begin(),
+                           [](Entry entry) { return Saturate<uint8_t>(entry); });
   } else {
     std::ranges::copy(given, table.begin());
   }

@@ -26,6 +26,9 @@ struct ColumnMoments {
     std::fill_n(lows, tile.width, kHighest);
     std::fill_n(highs, tile.width, kLowest);
     for (int y = 0; y < tile.height; ++y) {
+      // The rows of a tile lie too far apart for the processor to foresee them.
+      const T* next = tile.row(std::min(y + 2, tile.height - 1));
+      for (int x = 0; x < tile.width; x += 64 / sizeof(T)) __builtin_prefetch(next + x);
       LANES for (int x = 0; x < tile.width; ++x) {
         const T pixel = tile(x, y), low = lows[x], high = highs[x];
         sums[x] += pixel;

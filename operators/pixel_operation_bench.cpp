@@ -58,6 +58,7 @@ int ZeroWhereLess(GRImage_struct* destination, const GRImage_struct* first,
   MEASURE(BM_TwoImages<ovraMask, P, PixelU8>);      \
   MEASURE(BM_WithValue<ovraAddConstant, P>);        \
   MEASURE(BM_WithValue<ovraMultiplyConstant, P>);   \
+  MEASURE(BM_WithValue<ovraDivideConstant, P>);     \
   MEASURE(BM_WithValue<ovraMinConstant, P>);        \
   MEASURE(BM_ValueRange<P>)
 

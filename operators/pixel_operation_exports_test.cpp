@@ -36,7 +36,7 @@ TEST(PixelOperationExports, EachCFunctionRunsItsOperation) {
                         {ovraDivide, ovraDivideConstant, 4},
                         {ovraModulo, ovraModuloConstant, 5},
                         {ovraAbsoluteDifference, ovraAbsoluteDifferenceConstant, 23},
-                        {ovraAverage, ovraAverageConstant, 17},
+                        {ovraAverage, ovraAverageConstant, 18},
                         {ovraMin, ovraMinConstant, 6},
                         {ovraMax, ovraMaxConstant, 29},
                         {ovraAnd, ovraAndConstant, 4},
@@ -70,7 +70,7 @@ TEST(PixelOperationExports, RulesOfComparison) {
   }
   const GW_GRImage_struct none{};
   GW_Compare(source.ref(), &none, c.ref(), -1, 5, &error);
-  EXPECT_TRUE(SamePixels(c, Drawn({"334"})));
+  EXPECT_TRUE(SamePixels(c, Drawn({"344"})));
   EXPECT_EQ(error.Take(), kSuccess);
   EXPECT_EQ(Outcome(ovraCompare(a, source, twos, 5)), kBadComparisonOperator);
   EXPECT_EQ(Outcome(ovraCompareConstant(a, source, {2}, -1)), kBadComparisonOperator);

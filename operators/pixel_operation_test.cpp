@@ -80,7 +80,7 @@ TEST(PixelOperation, EachFamilyLeavesTheOperationsOfOthersAlone) {
   }
 }
 
-TEST(PixelOperation, AllCoresGiveWhatOneGives) {
+TEST(PixelOperationThreads, AllCoresGiveWhatOneGives) {
   const auto colour = RandomImage<PixelRGB32>(1500, 203), grey = RandomImage<PixelU8>(1500, 203, 2);
   const auto onCores = [&](uint32_t count) {
     const ScopedCores cores(count);

@@ -6,7 +6,6 @@
 #include "operators/moments.h"
 #include "operators/pixel_rows.h"
 #include "platform/kernels/runs.h"
-#include "platform/services/extra_info.h"
 
 namespace {
 
@@ -74,6 +73,42 @@ void Quantify(const GRImage_struct* image, const GRImage_struct* labels, Report&
   });
 }
 
+struct WorldArea {
+  double area;
+  bool valid;
+};
+
+// Of the quadrilateral whose corners are those of the rectangle from (0, 0) to (right, bottom).
+WorldArea WorldAreaOf(const ImageCalibrationView& view, double right, double bottom) {
+  PointDouble corners[] = {{0, 0}, {right, 0}, {right, bottom}, {0, bottom}};
+  bool valid = true;
+  for (PointDouble& corner : corners)
+    valid &= TransformPointByCalibration(corner, view, Towards::kRealWorld, WorldUnits::kReal);
+  const auto& [a, b, c, d] = corners;
+  return {std::abs((c.x - a.x) * (d.y - b.y) - (c.y - a.y) * (d.x - b.x)) / 2, valid};
+}
+
+void CalibrateAreas(const GRImage_struct* image, const GRImage_struct* labels,
+                    const ImageCalibrationView& view, QuantifyReport2& global,
+                    std::span<QuantifyReport2> regions) {
+  if (view.IsLinear()) {
+    const double pixelArea = WorldAreaOf(view, 1, 1).area;
+    global.area = float(global.numPixels * pixelArea);
+    for (QuantifyReport2& region : regions) region.area = float(region.numPixels * pixelArea);
+  } else if (labels) {
+    ThrowIfError(QuantifyRegionAreasCalibrated(labels, view, regions));
+    global.area = 0;
+    for (const QuantifyReport2& region : regions) {
+      global.area += region.area;
+      global.calibrationValid &= region.calibrationValid;
+    }
+  } else {
+    const auto [area, valid] = WorldAreaOf(view, image->width - 1, image->height - 1);
+    global.area = float(area);
+    global.calibrationValid = valid;
+  }
+}
+
 }  // namespace
 
 Status QuantifyRegionsImpl(const GRImage_struct* image, const GRImage_struct* labels,
@@ -88,14 +123,19 @@ Status QuantifyRegionsImpl(const GRImage_struct* image, const GRImage_struct* la
 
 Status Quantify2Impl(const GRImage_struct* image, const GRImage_struct* labels,
                      QuantifyReport2& global, TypedArray1D<QuantifyReport2>& regions) {
+  return StatusOf(
+      [&] { return Quantify2Impl(image, labels, ImageCalibrationView(image), global, regions); });
+}
+
+Status Quantify2Impl(const GRImage_struct* image, const GRImage_struct* labels,
+                     const ImageCalibrationView& view, QuantifyReport2& global,
+                     TypedArray1D<QuantifyReport2>& regions) {
   return StatusOf([&] {
-    Quantify(image, labels, global, regions,
-             [](const QuantifyReport& report) { return QuantifyReport2{report, 1}; });
+    Quantify(image, labels, global, regions, [](const QuantifyReport& report) {
+      return QuantifyReport2{report, 1};
+    });
     if (!labels) global.percent = 100;
     if (labels && regions.empty()) global.min = global.max = NAN;
-
-    int32_t calibrated;
-    ThrowIfError(IsLumenoInfoPresent(image, kInfoCalibration, &calibrated));
-    if (calibrated) ThrowIfError(QuantifyRegionAreasCalibrated(image, labels, global, regions));
+    if (view.IsCalibrated()) CalibrateAreas(image, labels, view, global, regions);
   });
 }

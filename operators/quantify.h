@@ -1,6 +1,7 @@
 // Grey-level statistics of the labelled regions of an image.
 #pragma once
 
+#include "calibration/view.h"
 #include "frame/typed_array.h"
 #include "platform/services/images.h"
 
@@ -27,3 +28,7 @@ Status QuantifyRegionsImpl(const GRImage_struct* image, const GRImage_struct* la
 // region, the global extremes are NaN too.
 Status Quantify2Impl(const GRImage_struct* image, const GRImage_struct* labels,
                      QuantifyReport2& global, TypedArray1D<QuantifyReport2>& regions);
+// The same with a calibration that need not be the image's.
+Status Quantify2Impl(const GRImage_struct* image, const GRImage_struct* labels,
+                     const ImageCalibrationView& view, QuantifyReport2& global,
+                     TypedArray1D<QuantifyReport2>& regions);

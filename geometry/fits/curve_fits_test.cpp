@@ -72,6 +72,7 @@ TEST_F(CurveFits, PolynomialFailuresAndTheOrderWarning) {
   EXPECT_EQ(Polynomial({}, 0), kNumericTooFewObservations);
   EXPECT_EQ(Polynomial({{0, 0}, {NAN, 1}}, 1), kNumericNotFinite);
   EXPECT_EQ(Polynomial({{0, 0}, {1, NAN}}, 1), kNumericNotFinite);
+  EXPECT_EQ(Polynomial({{0, 1e200}, {1, -1e200}}, 0), kNumericNotFinite);
   EXPECT_TRUE(fitted.empty() && coefficients.empty() && std::isnan(error));
 }
 
@@ -95,6 +96,14 @@ TEST_F(CurveFits, SplineFollowsAnArcWhereverItLies) {
     ASSERT_EQ(Spline(arc, 5, 60), kSuccess);
     ExpectFitted(arc, 2e-8);
   }
+}
+
+TEST_F(CurveFits, SplineGivesItsControlPointsInAnyDimension) {
+  DenseMatrix points{{7, 0, 1}, {8, 2, 3}, {7, 4, 1}}, controls;
+  ASSERT_EQ(CurveFit::SplineFitArrays(points, 2, 3, controls, error), kSuccess);
+  EXPECT_TRUE(NearMatrix(controls, {{7, 0, 1}, {9, 2, 5}, {7, 4, 1}}, 1e-14));
+  EXPECT_EQ(CurveFit::SplineFitArrays(points, 3, 3, controls, error), kNumericTooFewObservations);
+  EXPECT_TRUE(points.rows() == 0 && controls.rows() == 0);
 }
 
 TEST_F(CurveFits, SplineFailures) {

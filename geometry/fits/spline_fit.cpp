@@ -10,16 +10,18 @@
 namespace CurveFit {
 namespace {
 
-double SquaredDistance(PointDouble a, PointDouble b) {
-  return (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y);
+double SquaredDistance(std::span<const double> a, std::span<const double> b) {
+  double sum = 0;
+  for (size_t i = 0; i < a.size(); ++i) sum += (a[i] - b[i]) * (a[i] - b[i]);
+  return sum;
 }
 
 // From 0 to 1, in steps that go with the square root of the distance between neighbours.
-std::vector<double> ComputeCurveParameters(std::span<const PointDouble> points) {
-  std::vector<double> t(points.size());
+std::vector<double> ComputeCurveParameters(ConstMatrixView points) {
+  std::vector<double> t(points.rows());
   double total = 0;
-  for (size_t i = 1; i < t.size(); ++i)
-    total += t[i] = std::sqrt(std::sqrt(SquaredDistance(points[i], points[i - 1])));
+  for (int i = 1; i < points.rows(); ++i)
+    total += t[i] = std::sqrt(std::sqrt(SquaredDistance(points.row(i), points.row(i - 1))));
   for (size_t i = 1; i + 1 < t.size(); ++i) t[i] = t[i - 1] + t[i] / total;
   t.back() = 1;
   return t;
@@ -71,48 +73,83 @@ struct Collocation {
   std::vector<int> first;
 };
 
-// Rows of (x, y), relative to the first point so that a far origin costs no digits.
-DenseMatrix SolveControlPoints(std::span<const PointDouble> points, const Collocation& collocation,
-                               int count) {
-  DenseMatrix normal(count, count), controls(count, 2);
-  for (int i = 0; i < collocation.basis.rows(); ++i) {
+DenseMatrix SolveControlPoints(ConstMatrixView points, const Collocation& collocation, int count) {
+  DenseMatrix normal(count, count), controls(count, points.columns());
+  for (int i = 0; i < points.rows(); ++i) {
     const std::span<const double> basis = collocation.basis.row(i);
-    const double offset[] = {points[i].x - points[0].x, points[i].y - points[0].y};
     for (int j = 0, control = collocation.first[i]; j < std::ssize(basis); ++j, ++control) {
       AddScaled(normal.row(control).subspan(control, basis.size() - j), basis[j], basis.subspan(j));
-      AddScaled(controls.row(control), basis[j], offset);
+      AddScaled(controls.row(control), basis[j], points.row(i));
     }
   }
   CholeskySolve(normal, controls);
   return controls;
 }
 
+// Replaces the points by those of the curve, and returns their mean squared distance.
+double MoveOntoCurve(MatrixView points, const Collocation& collocation, ConstMatrixView controls) {
+  DenseVector fitted(points.columns());
+  double sum = 0;
+  for (int i = 0; i < points.rows(); ++i) {
+    std::ranges::fill(fitted, 0.0);
+    for (int j = 0; j < collocation.basis.columns(); ++j)
+      AddScaled(fitted, collocation.basis(i, j), controls.row(collocation.first[i] + j));
+    sum += SquaredDistance(points.row(i), fitted);
+    std::ranges::copy(fitted, points.row(i).begin());
+  }
+  return sum / points.rows();
+}
+
+void Translate(MatrixView points, double factor, std::span<const double> offset) {
+  for (int i = 0; i < points.rows(); ++i) AddScaled(points.row(i), factor, offset);
+}
+
+// Returns the control points.
+DenseMatrix BSplineLeastSquaresFit(MatrixView points, int degree, int count,
+                                   double& meanSquaredError) {
+  ThrowUnless(degree >= 1, kNumericCountBelowOne);
+  ThrowUnless(count > degree, kNumericTooFewObservations);
+  ThrowUnless(points.rows() >= 2, kTooFewPoints);
+  const std::vector<double> t = ComputeCurveParameters(points);
+  ThrowUnless(!HasNonFiniteValue(t), kNumericNotFinite);
+  ThrowUnless(count <= points.rows(), kNumericNotPositiveDefinite);
+  const Collocation collocation(t, degree, count);
+
+  const DenseVector origin(points.row(0));  // so that a far origin costs no digits
+  Translate(points, -1, origin);
+  DenseMatrix controls = SolveControlPoints(points, collocation, count);
+  meanSquaredError = MoveOntoCurve(points, collocation, controls);
+  ThrowUnless(std::isfinite(meanSquaredError), kNumericNotFinite);
+  Translate(points, 1, origin);
+  Translate(controls, 1, origin);
+  return controls;
+}
+
 }  // namespace
+
+Status SplineFitArrays(DenseMatrix& points, int degree, int controlPointCount,
+                       DenseMatrix& controlPoints, double& meanSquaredError) {
+  const Status status = StatusOf([&] {
+    controlPoints = BSplineLeastSquaresFit(points, degree, controlPointCount, meanSquaredError);
+  });
+  if (status != kSuccess) {
+    points = controlPoints = DenseMatrix();
+    meanSquaredError = std::numeric_limits<double>::quiet_NaN();
+  }
+  return status;
+}
 
 void FitContourSpline(std::span<const PointDouble> contour, int degree, int controlPointCount,
                       TypedArray1D<PointDouble>& fittedPoints, double& meanSquaredError) {
-  meanSquaredError = std::numeric_limits<double>::quiet_NaN();
   ThrowUnless(contour.size() <= std::numeric_limits<int>::max(), kCountTooLarge);
-  ThrowUnless(degree >= 1, kNumericCountBelowOne);
-  ThrowUnless(controlPointCount > degree, kNumericTooFewObservations);
-  ThrowUnless(contour.size() >= 2, kTooFewPoints);
-  const std::vector<double> t = ComputeCurveParameters(contour);
-  ThrowUnless(!HasNonFiniteValue(t), kNumericNotFinite);
-  ThrowUnless(controlPointCount <= std::ssize(contour), kNumericNotPositiveDefinite);
-
-  const Collocation collocation(t, degree, controlPointCount);
-  const DenseMatrix controls = SolveControlPoints(contour, collocation, controlPointCount);
-  fittedPoints.Resize(contour.size());
-  const std::span<PointDouble> fitted = fittedPoints;
-  double sum = 0;
-  for (int i = 0; i < std::ssize(contour); ++i) {
-    double offset[2] = {};
-    for (int j = 0; j <= degree; ++j)
-      AddScaled(offset, collocation.basis(i, j), controls.row(collocation.first[i] + j));
-    fitted[i] = {contour[0].x + offset[0], contour[0].y + offset[1]};
-    sum += SquaredDistance(contour[i], fitted[i]);
+  DenseMatrix points(int(contour.size()), 2), controlPoints;
+  for (int i = 0; i < points.rows(); ++i) {
+    points(i, 0) = contour[i].x;
+    points(i, 1) = contour[i].y;
   }
-  meanSquaredError = sum / double(contour.size());
+  ThrowIfError(SplineFitArrays(points, degree, controlPointCount, controlPoints, meanSquaredError));
+  fittedPoints.Resize(contour.size());
+  for (int i = 0; i < points.rows(); ++i) fittedPoints[i] = {points(i, 0), points(i, 1)};
 }
 
 }  // namespace CurveFit

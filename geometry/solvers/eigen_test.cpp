@@ -1,6 +1,5 @@
 #include "geometry/solvers/eigen.h"
 
-#include "geometry/solvers/numeric_status.h"
 #include "testing/matrices.h"
 
 namespace {

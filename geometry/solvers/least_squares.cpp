@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "geometry/solvers/factorisations.h"
+#include "geometry/solvers/numeric_status.h"
 #include "geometry/solvers/statistics.h"
 #include "geometry/solvers/svd.h"
 
@@ -42,7 +43,9 @@ void SolveBySVD(const LinearModel& model, bool truncate, const LinearFitOutputs&
 
 void SolveByQR(const LinearModel& model, const LinearFitOutputs& outputs) {
   WeightedSystem weighted(model);
-  const DenseMatrix r = QRDecompose(weighted.design, weighted.observations);
+  const QRFactors factors = QRDecompose(weighted.design);
+  const DenseMatrix r = factors.R(/*economy=*/true);
+  factors.MultiplyByQt(weighted.observations);
   std::copy_n(weighted.observations.begin(), r.rows(), outputs.coefficients.begin());
   BackSubstituteUpper(r, outputs.coefficients);
   if (outputs.covariance.empty()) return;
@@ -70,6 +73,10 @@ void SolveNormalEquations(const LinearModel& model, bool cholesky,
 void Solve(const LinearModel& model, Algorithm algorithm, LinearFitOutputs outputs) {
   ThrowUnless(model.design.columns() >= 1, kNumericCountBelowOne);
   ThrowUnless(model.design.rows() >= model.design.columns(), kNumericTooFewObservations);
+  const size_t rows = model.design.rows();
+  ThrowUnless(
+      model.observations.size() == rows && (model.weights.empty() || model.weights.size() == rows),
+      kNumericLengthsDiffer);
   outputs.coefficients = outputs.coefficients.first(model.design.columns());
   switch (algorithm) {
     case Algorithm::kSVD:
@@ -144,6 +151,7 @@ Status WeightedLeastSquaresFit(const LinearModel& model, LeastSquaresAlgorithm a
     if (outputs.fitted.empty() || !outputs.residual) return;
     MatrixVectorProduct(model.design, outputs.coefficients, outputs.fitted);
     *outputs.residual = WeightedMeanSquaredError(model.observations, outputs.fitted, model.weights);
+    ThrowUnless(std::isfinite(*outputs.residual), kNumericNotFinite);
   });
 }
 
@@ -151,6 +159,7 @@ Status LeastAbsoluteResidualFit(const LinearModel& model, LeastSquaresAlgorithm 
                                 const ReweightingLimits& limits, const LinearFitOutputs& outputs) {
   return StatusOf([&] {
     const Candidate best = Reweight(model, algorithm, limits);
+    ThrowUnless(std::isfinite(best.cost), kNumericNotFinite);
     if (!outputs.covariance.empty())
       Solve({model.design, model.observations, best.weights}, algorithm, outputs);
     std::ranges::copy(best.coefficients, outputs.coefficients.begin());

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "geometry/solvers/matrix.h"
-#include "geometry/solvers/numeric_status.h"
+#include "platform/services/status.h"
 
 enum class LeastSquaresAlgorithm : uint32_t {
   kSVD = 0,  // uses every singular value above 0
@@ -17,7 +17,7 @@ enum class LeastSquaresAlgorithm : uint32_t {
   kTruncatedSVD = 6,  // drops singular values within the rounding noise: for deficient ranks
 };
 
-// design * coefficients = observations, with m rows and n <= m columns.
+// design * coefficients = observations, with m rows, n <= m columns and m observations.
 struct LinearModel {
   ConstMatrixView design;
   std::span<const double> observations;
@@ -33,7 +33,7 @@ struct LinearFitOutputs {
 };
 
 // The residual is the mean of weight * difference^2; it and the fitted values are written only
-// when both are asked for. Fails with a numeric status; coefficients that are not finite are
+// when both are asked for. Fails with a numeric status; results that are not finite are
 // kNumericNotFinite.
 Status WeightedLeastSquaresFit(const LinearModel& model, LeastSquaresAlgorithm algorithm,
                                const LinearFitOutputs& outputs);

@@ -60,6 +60,7 @@ TEST(LeastSquares, DeficientRankAndBadArguments) {
   EXPECT_EQ(fit(twins, Algorithm::kNormalLU), kNumericSingularMatrix);
   EXPECT_EQ(fit(twins, Algorithm::kNormalCholesky), kNumericNotPositiveDefinite);
   EXPECT_EQ(fit(zeroColumn, Algorithm::kQR), kNumericSingularMatrix);
+  EXPECT_EQ(fit(LineDesign(4), Algorithm::kQR), kNumericLengthsDiffer);
   EXPECT_EQ(fit(twins, Algorithm(7)), kNumericBadSelector);
   EXPECT_EQ(fit(DenseMatrix(3, 4), Algorithm(7)), kNumericTooFewObservations);
   EXPECT_EQ(fit(DenseMatrix(3, 0), Algorithm(7)), kNumericCountBelowOne);

@@ -1,6 +1,9 @@
 #include "geometry/solvers/matrix.h"
 
+#include <limits>
 #include <utility>
+
+#include "platform/services/status.h"
 
 namespace {
 
@@ -45,13 +48,19 @@ void MultiplyMatrices(MatrixView product, ConstMatrixView a, ConstMatrixView b) 
 }
 
 DenseMatrix MatrixProduct(ConstMatrixView a, ConstMatrixView b) {
+  ThrowUnless(std::min({a.rows(), a.columns(), b.columns()}) >= 0, kNumericEmptyInput);
   DenseMatrix product(a.rows(), b.columns());
-  MultiplyMatrices(product, a, b);
+  if (a.columns() == 0) {
+    std::ranges::fill(product.elements(), std::numeric_limits<double>::quiet_NaN());
+  } else {
+    MultiplyMatrices(product, a, b);
+  }
   return product;
 }
 
 void MatrixVectorProduct(ConstMatrixView a, std::span<const double> x, std::span<double> product) {
-  MultiplyMatrices(AsColumn(product), a, {x.data(), a.columns(), 1});
+  ThrowUnless(a.rows() >= 0 && a.columns() >= 0, kNumericEmptyInput);
+  if (!a.empty()) MultiplyMatrices(AsColumn(product), a, {x.data(), a.columns(), 1});
 }
 
 void TransposeMatrix(ConstMatrixView source, MatrixView destination) {
@@ -68,6 +77,13 @@ DenseMatrix Transposed(ConstMatrixView source) {
 void TransposeSquareMatrix(MatrixView matrix) {
   for (int i = 0; i < matrix.rows(); ++i)
     for (int j = 0; j < i; ++j) std::swap(matrix(i, j), matrix(j, i));
+}
+
+MatrixView TransposeDenseMatrix(MatrixView matrix) {
+  ThrowUnless(!matrix.empty(), kNumericEmptyInput);
+  const MatrixView transposed(matrix.data(), matrix.columns(), matrix.rows());
+  TransposeMatrix(DenseMatrix(matrix), transposed);
+  return transposed;
 }
 
 double InvertMatrix3x3(MatrixView matrix) {

@@ -112,12 +112,16 @@ inline void AddScaled(std::span<double> to, double factor, std::span<const doubl
 }
 
 void MultiplyMatrices(MatrixView product, ConstMatrixView a, ConstMatrixView b);
+// All NaN when `a` has no columns.
 DenseMatrix MatrixProduct(ConstMatrixView a, ConstMatrixView b);
+// Writes nothing when `a` is empty.
 void MatrixVectorProduct(ConstMatrixView a, std::span<const double> x, std::span<double> product);
 
 void TransposeMatrix(ConstMatrixView source, MatrixView destination);
 DenseMatrix Transposed(ConstMatrixView source);
 void TransposeSquareMatrix(MatrixView matrix);
+// In place for any shape; returns the same storage in its new shape. Throws kNumericEmptyInput.
+MatrixView TransposeDenseMatrix(MatrixView matrix);
 
 // Inverts in place by cofactors and returns the determinant; when that is 0 nothing changes.
 double InvertMatrix3x3(MatrixView matrix);

@@ -12,11 +12,12 @@ TEST(DenseMatrix, ProductEqualsThePlainLoopBitForBit) {
     MultiplyMatrices(product, a, b);
     EXPECT_TRUE(NearMatrix(product, expected, 0)) << m << " x " << inner << " x " << n;
   }
+  EXPECT_TRUE(std::isnan(MatrixProduct(DenseMatrix(2, 0), DenseMatrix(0, 3))(1, 2)));
 }
 
 TEST(DenseMatrix, Transposes) {
-  EXPECT_TRUE(
-      NearMatrix(Transposed(DenseMatrix{{1, 2, 3}, {4, 5, 6}}), {{1, 4}, {2, 5}, {3, 6}}, 0));
+  DenseMatrix wide{{1, 2, 3}, {4, 5, 6}};
+  EXPECT_TRUE(NearMatrix(DenseMatrix(TransposeDenseMatrix(wide)), {{1, 4}, {2, 5}, {3, 6}}, 0));
   DenseMatrix square = RandomMatrix(7, 7);
   TransposeSquareMatrix(square);
   EXPECT_TRUE(NearMatrix(square, Transposed(RandomMatrix(7, 7)), 0));

@@ -7,8 +7,8 @@
 #include <limits>
 #include <utility>
 
-#include "geometry/solvers/numeric_status.h"
 #include "geometry/solvers/orthogonal.h"
+#include "platform/services/status.h"
 
 namespace {
 

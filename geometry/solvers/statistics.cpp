@@ -1,11 +1,12 @@
 #include "geometry/solvers/statistics.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <numeric>
 
 #include "geometry/solvers/matrix.h"
-#include "geometry/solvers/numeric_status.h"
+#include "geometry/solvers/scalars.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ IndexedValue FindExtreme(std::span<const double> values, Better better) {
 template <class Cost>
 double MeanCost(std::span<const double> observed, std::span<const double> fitted,
                 std::span<const double> weights, Cost cost) {
+  ThrowUnless(!observed.empty(), kNumericEmptyInput);
   double sum = 0;
   for (size_t i = 0; i < observed.size(); ++i)
     sum += (weights.empty() ? 1 : std::abs(weights[i])) * cost(observed[i] - fitted[i]);
@@ -43,6 +45,7 @@ IndexedValue FindMinimum(std::span<const double> values) {
 }
 
 double MeanValue(std::span<const double> values) {
+  ThrowUnless(!values.empty(), kNumericEmptyInput);
   return std::accumulate(values.begin(), values.end(), 0.0) / double(values.size());
 }
 
@@ -53,6 +56,18 @@ double MedianValue(std::span<const double> values) {
   double* const middle = copy.begin() + copy.size() / 2;
   std::ranges::nth_element(copy, middle);
   return copy.size() % 2 ? *middle : (*std::max_element(copy.begin(), middle) + *middle) * 0.5;
+}
+
+void SortWithNaNFirst(std::span<double> values, bool descending) {
+  ThrowUnless(!values.empty(), kNumericEmptyInput);
+  const auto numbers = std::ranges::partition(values, IsNaN);
+  std::ranges::sort(numbers);
+  if (descending) std::ranges::reverse(numbers);
+}
+
+Status MeanSquaredError(std::span<const double> a, std::span<const double> b, double& mean) {
+  mean = WeightedMeanSquaredError(a.first(std::min(a.size(), b.size())), b, {});
+  return a.size() == b.size() ? kSuccess : kNumericLengthsCut;
 }
 
 double WeightedMeanSquaredError(std::span<const double> observed, std::span<const double> fitted,

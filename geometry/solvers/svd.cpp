@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "geometry/solvers/numeric_status.h"
+#include "geometry/solvers/statistics.h"
 
 namespace {
 
@@ -15,6 +15,12 @@ Status WithDecomposition(ConstMatrixView a, Use use) {
   if (a.empty()) return kBadKernelSize;
   const Status status = StatusOf([&] { use(ThinSVD(a)); });
   return status == kNumericNotFinite || status == kNumericNoConvergence ? kNoSolution : status;
+}
+
+// Results beyond the range of doubles are a failure, and leave the destination as it was.
+void CopyIfFinite(std::span<const double> results, std::span<double> destination) {
+  ThrowUnless(!HasNonFiniteValue(results), kNumericNotFinite);
+  std::ranges::copy(results, destination.begin());
 }
 
 }  // namespace
@@ -31,23 +37,26 @@ void SingularSystem::Solve(int rank, std::span<const double> b, std::span<double
   DenseVector solution(right.columns());  // x may be b
   for (int k = 0; k < rank; ++k)
     AddScaled(solution, DotProduct(left.row(k), b) / values[k], right.row(k));
-  std::ranges::copy(solution, x.begin());
+  CopyIfFinite(solution, x);
 }
 
 void SingularSystem::Invert(int rank, MatrixView inverse) const {
-  std::ranges::fill(inverse.elements(), 0.0);
+  DenseMatrix sum(right.columns(), left.columns());
   for (int k = 0; k < rank; ++k) {
     const double reciprocal = 1 / values[k];
-    for (int i = 0; i < inverse.rows(); ++i)
-      AddScaled(inverse.row(i), right(k, i) * reciprocal, left.row(k));
+    for (int i = 0; i < sum.rows(); ++i)
+      AddScaled(sum.row(i), right(k, i) * reciprocal, left.row(k));
   }
+  CopyIfFinite(sum.elements(), inverse.elements());
 }
 
 void SingularSystem::InvertNormalMatrix(int rank, MatrixView inverse) const {
   DenseMatrix scaled(ConstMatrixView(right.data(), rank, right.columns()));
   for (int k = 0; k < rank; ++k)
     for (double& value : scaled.row(k)) value /= values[k];
-  MultiplyMatrices(inverse, Transposed(scaled), scaled);
+  DenseMatrix product(scaled.columns(), scaled.columns());
+  MultiplyMatrices(product, Transposed(scaled), scaled);
+  CopyIfFinite(product.elements(), inverse.elements());
 }
 
 Status PseudoInverse(ConstMatrixView a, double tolerance, MatrixView inverse) {

@@ -17,7 +17,8 @@ struct SingularSystem {
   // The number of values above the rounding noise, max(m, n) * epsilon * values[0].
   int NumericalRank() const;
 
-  // These use the `rank` largest values and treat the others as zero.
+  // These use the `rank` largest values and treat the others as zero. Rather than write a result
+  // that is not finite they throw kNumericNotFinite.
   void Solve(int rank, std::span<const double> b, std::span<double> x) const;
   void Invert(int rank, MatrixView inverse) const;
   void InvertNormalMatrix(int rank, MatrixView inverse) const;  // of At * A
@@ -30,8 +31,8 @@ SingularSystem ThinSVD(ConstMatrixView a);
 // `inverse` (n x m) may be `a`. Fails with the codes of ThinSVD.
 Status PseudoInverse(ConstMatrixView a, double tolerance, MatrixView inverse);
 
-// The routines below return kBadKernelSize for an empty matrix and kNoSolution for one that is not
-// finite or does not converge. They write nothing when they fail.
+// The routines below return kBadKernelSize for an empty matrix and kNoSolution when it does not
+// converge, or when the input or the result is not finite. They write nothing when they fail.
 
 // `u` is m x k and may be `a`, `v` is n x k; the singular vectors are their columns.
 Status DecomposeSVD(ConstMatrixView a, MatrixView u, std::span<double> values, MatrixView v);

@@ -2,7 +2,6 @@
 
 #include <cfloat>
 
-#include "geometry/solvers/numeric_status.h"
 #include "testing/matrices.h"
 
 namespace {
@@ -69,6 +68,17 @@ TEST(SVD, RefusesEmptyAndNonFiniteMatrices) {
   }
   EXPECT_EQ(PseudoInverse({}, -1, {}), kNumericEmptyInput);
   EXPECT_EQ(SolveLinearLeastSquares({}, {}, {}), kBadKernelSize);
+}
+
+TEST(SVD, AResultThatIsNotFiniteIsAFailure) {
+  double x[] = {9, 9}, b[] = {1, NAN};
+  EXPECT_EQ(SolveLinearLeastSquares(DenseMatrix::Identity(2), b, x), kNoSolution);
+  EXPECT_EQ(x[0], 9);
+  for (double value : {1e-310, 1.7e308}) {
+    DenseMatrix a{{value, value}, {value, value}};
+    EXPECT_EQ(InvertMatrix(a), kNoSolution);
+    EXPECT_EQ(a(0, 0), value);
+  }
 }
 
 TEST(SVD, InverseDropsValuesBelowTheTolerance) {

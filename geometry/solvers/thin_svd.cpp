@@ -2,9 +2,9 @@
 // sweeps then drive its superdiagonal to zero.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
-#include "geometry/solvers/numeric_status.h"
 #include "geometry/solvers/orthogonal.h"
 #include "geometry/solvers/statistics.h"
 #include "geometry/solvers/svd.h"
@@ -173,9 +173,9 @@ class Decomposer {
 // A power of two near the largest magnitude. Dividing by it is exact, and keeps the squares in the
 // shift within range.
 double ScaleOf(std::span<const double> values) {
-  double largest = 0;
+  double largest = std::numeric_limits<double>::min();  // so that the reciprocal is finite
   for (double value : values) largest = std::max(largest, std::abs(value));
-  return std::isnormal(largest) ? std::ldexp(1.0, std::ilogb(largest)) : 1;
+  return std::ldexp(1.0, std::ilogb(largest));
 }
 
 }  // namespace
@@ -191,6 +191,7 @@ SingularSystem ThinSVD(ConstMatrixView a) {
   for (double& value : system.left.elements()) value *= reciprocal;
   Decomposer(system).Run();
   for (double& value : system.values) value *= scale;
+  ThrowUnless(std::isfinite(system.values[0]), kNumericNotFinite);
   if (wide) std::swap(system.left, system.right);
   return system;
 }

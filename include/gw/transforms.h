@@ -15,9 +15,15 @@ typedef struct View3DAppearance {
   uint32_t plane;
 } View3DAppearance;
 
+typedef struct GW_Annulus {
+  Point_struct centre;
+  int32_t innerRadius, outerRadius;
+  float startAngle, endAngle; /* degrees, counter-clockwise */
+} GW_Annulus;
+
 /* As ovraRotate and ovraRotate2; any method but 0 is bilinear. */
-OVRA_API void GW_Rotate(const GW_GRImage_struct* source, GW_GRImage_struct* destination, float angle,
-                        float greyFill, const void* colourFill, uint32_t method,
+OVRA_API void GW_Rotate(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
+                        float angle, float greyFill, const void* colourFill, uint32_t method,
                         GW_Error_struct* error);
 OVRA_API void GW_Rotate_v2(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
                            float angle, float greyFill, const void* colourFill, uint32_t method,
@@ -31,6 +37,20 @@ OVRA_API void GW_Shift(const GW_GRImage_struct* source, GW_GRImage_struct* desti
 /* As ovraFlip. */
 OVRA_API void GW_Symmetry(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
                           uint32_t axis, GW_Error_struct* error);
+
+/* As ovraUnwrapImage. */
+OVRA_API void GW_UnwrapImage(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
+                             const GW_Annulus* annulus, uint32_t orientation, uint32_t method,
+                             GW_Error_struct* error);
+
+/* As ovraExtractTetragon, with an array of at least four PointFloat or with a region. */
+OVRA_API void GW_ExtractTetragonPointArray(const GW_GRImage_struct* source,
+                                           GW_GRImage_struct* destination, GWHandle corners,
+                                           const ExtractTetragonOptions* options,
+                                           GW_Error_struct* error);
+OVRA_API void GW_ExtractTetragonRoi(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
+                                    const GW_ROI* roi, const ExtractTetragonOptions* options,
+                                    GW_Error_struct* error);
 
 /* As ovraView3D, but a direction above 3 draws only the background, and a plane above 3 flat bars.
  * `appearance` may be NULL. */

@@ -17,7 +17,8 @@ typedef enum CompareRule_enum {
   OVRA_ZERO_WHERE_GREATER = 4
 } CompareRule_enum;
 
-/* (first + second) / 2, rounded down in integer images. */
+/* (first + second) / 2. A half is rounded up for two U8 images, and for a U8 or U16 image and a
+ * `value` within its range; in other integer images it is rounded down. */
 OVRA_API int ovraAverage(GRImage_struct* destination, const GRImage_struct* first,
                          const GRImage_struct* second);
 OVRA_API int ovraAverageConstant(GRImage_struct* destination, const GRImage_struct* source,

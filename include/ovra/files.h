@@ -3,7 +3,8 @@
  * A failed read leaves the image as it was, and a failed write the file that was there. Readers
  * recognise a file by its content, whatever its name. A colour table has 256 entries, may be NULL
  * and is written with U8 images only. Only TQMX and Lumeno files keep the fourth channel of colour
- * pixels; from other files it is read as 0. */
+ * pixels; from other files it is read as 0. Of a TIFF file the first image is read; it may be
+ * uncompressed or coded with PackBits, LZW, deflate, Zstandard, LZMA, JPEG or as a fax. */
 #pragma once
 
 #include "ovra/types.h"

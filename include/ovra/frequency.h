@@ -25,7 +25,9 @@ typedef enum FrequencyMode_enum {
 /* The unscaled spectrum of a U8, I16, float or complex image of any size but 0. */
 OVRA_API int ovraFFT(GRImage_struct* destination, const GRImage_struct* source);
 
-/* Undoes ovraFFT, into a U8, I16, float or complex image. Integers are rounded and clamped. */
+/* Undoes ovraFFT, into a U8, I16, float or complex image. Integers are rounded and clamped.
+ * Only a complex destination gives the true inverse of a spectrum that is not symmetric like that
+ * of a real image, F(-u, -v) = conj F(u, v). */
 OVRA_API int ovraInverseFFT(GRImage_struct* destination, const GRImage_struct* source);
 
 /* Weakens the frequencies of `mode` (FrequencyMode_enum) by a linear ramp along each axis. */
@@ -50,7 +52,8 @@ OVRA_API int ovraExtractComplexPlane(GRImage_struct* destination, const GRImage_
                                      uint32_t plane);
 
 /* Copies the source with its real or imaginary plane replaced by `newValues`: a U8, I16 or float
- * image of the same size, or that plane of a complex one. */
+ * image, or that plane of a complex one. The destination takes the size and attributes of
+ * `newValues`; if the source has another size, its other plane is not to be relied on. */
 OVRA_API int ovraReplaceComplexPlane(GRImage_struct* destination, const GRImage_struct* source,
                                      const GRImage_struct* newValues, uint32_t plane);
 

@@ -1,18 +1,13 @@
 /* Geometric operators. Unless a function says otherwise, the images are U8, I16, U16, float, RGB32
- * or HSL32; the destination has the source's type, takes its attributes but for the calibration, and
- * may be the source. A grey fill for an integer image loses its fraction and wraps around.
+ * or HSL32; the destination has the source's type and may be the source. A rotation, shift,
+ * mirror or view takes over the source's attributes but for the calibration. A grey fill for an
+ * integer image loses its fraction and wraps around.
  *
  * All return 1, or 0 with the reason in ovraGetLastError. */
 #pragma once
 
 #include "ovra/regions.h"
 #include "ovra/types.h"
-
-typedef struct ExtractTetragonOptions {
-  uint32_t interpolation; /* 0: nearest pixel; 1 or 4: bilinear */
-  uint32_t width, height; /* of the result; 0: a pixel for each along the longer of two sides */
-  float fill;             /* grey value for points outside the source */
-} ExtractTetragonOptions;
 
 OVRA_BEGIN
 
@@ -43,6 +38,12 @@ typedef struct View3DSetup_struct {
   uint32_t plane;        /* View3DPlane_enum, for a complex source [magnitude] */
 } View3DSetup_struct;
 
+typedef struct ExtractTetragonOptions {
+  uint32_t interpolation; /* 0: nearest pixel; 1 or 4: bilinear */
+  uint32_t width, height; /* of the result; 0: a pixel for each along the longer of two sides */
+  float fill;             /* grey value for points outside the source */
+} ExtractTetragonOptions;
+
 /* Turns the picture and its overlays about the centre, counter-clockwise on the screen, by a finite
  * angle in degrees. Method 0 takes the nearest pixel; 1 is bilinear and clears the alpha channel.
  * Pixels from outside the source get `fill`. The size stays. */
@@ -63,6 +64,19 @@ OVRA_API int ovraFlip(GRImage_struct* destination, const GRImage_struct* source,
 
 /* Makes rows of the columns and drops the overlays. Takes complex images too, but not U16. */
 OVRA_API int ovraTranspose(GRImage_struct* destination, const GRImage_struct* source);
+
+/* Turns a ring into a strip whose columns follow the arc; every type but complex. Orientation 1 has
+ * the inner radius at the top and runs counter-clockwise, 0 the outer one and runs clockwise.
+ * Method 0 takes the nearest pixel, 1 is bilinear. Pixels from outside the source are 0. */
+OVRA_API int ovraUnwrapImage(GRImage_struct* destination, const GRImage_struct* source,
+                             const Annulus* annulus, uint32_t orientation, uint32_t method);
+
+/* Straightens a four-cornered region into an upright image. The region is the first contour of
+ * `roi` (a rectangle, a rotated one or a polygon of four corners) or, when that is NULL, four
+ * `corners` from the top left clockwise. NULL options are all 0. The source comes first here. */
+OVRA_API int ovraExtractTetragon(const GRImage_struct* source, GRImage_struct* destination,
+                                 const ROI_struct* roi, const PointFloat* corners,
+                                 const ExtractTetragonOptions* options);
 
 /* Draws a U8 image, or one plane of a spectrum with frequency 0 in the centre, as a relief of bars.
  * The destination is U8 and gets a size that fits, without overlays. `options` may be NULL. */

@@ -20,8 +20,8 @@ OVRA_API uint32_t Ord_38(const ROIContour_struct* contour);
 OVRA_API uint32_t Ord_37(const ROIContour_struct* contour);
 /* Copy the x (41) or y (42) of the first `count` points, or of all if there are fewer, and return
  * how many. The second value of a rectangle or oval is its last column or row. */
-OVRA_API uint32_t Ord_41(const ROIContour_struct* contour, int32_t* xs, uint32_t count);
-OVRA_API uint32_t Ord_42(const ROIContour_struct* contour, int32_t* ys, uint32_t count);
+OVRA_API int32_t Ord_41(const ROIContour_struct* contour, int32_t* xs, int32_t count);
+OVRA_API int32_t Ord_42(const ROIContour_struct* contour, int32_t* ys, int32_t count);
 /* Replaces kind and points; a polygon or closed path gets its closing point. Returns 1 or 0. */
 OVRA_API int Ord_151(ROIContour_struct* contour, uint32_t kind, const Point_struct* points,
                      int32_t count);

@@ -18,11 +18,13 @@ uint32_t ColourAt(const void* pixel) {
 }
 
 int CRotate(uint32_t id, GRImage_struct* destination, const GRImage_struct* source, float angle,
-            PixelValue fill, uint32_t method, int keepSize, const char* name = __builtin_FUNCTION()) {
+            PixelValue fill, uint32_t method, int keepSize,
+            const char* name = __builtin_FUNCTION()) {
   const auto rotate = [&] {
     return RotateImpl(source, destination, angle, fill.grey, ColourAt(&fill), method, keepSize);
   };
-  return CCall(id, {Read(source), Write(destination), Require(method <= 1, kBadRotationInterpolation)},
+  return CCall(id,
+               {Read(source), Write(destination), Require(method <= 1, kBadRotationInterpolation)},
                rotate, name);
 }
 

@@ -6,23 +6,15 @@
 #include <cmath>
 #include <optional>
 
+#include "calibration/projection.h"
 #include "geometry/points.h"
+#include "geometry/solvers/matrix.h"
 #include "operators/geometric/redraw.h"
 #include "platform/services/roi_shapes.h"
 
 namespace {
 
 using Quadrangle = std::array<PointDouble, 4>;
-
-// a x + b y + c
-struct LinearForm {
-  double a, b, c;
-  KERNEL_INLINE double operator()(double x, double y) const { return a * x + (b * y + c); }
-};
-
-struct Perspective {
-  LinearForm x, y, w;
-};
 
 bool IsConvex(const Quadrangle& corners) {
   int left = 0, right = 0;
@@ -52,59 +44,51 @@ Quadrangle QuadrangleOf(const ROI_struct* roi) {
   ThrowUnless(contour->kind == OVRA_CONTOUR_POLYGON && ContourWords(contour).size() == 10,
               kBadRegion);
   Quadrangle corners;
-  std::ranges::transform(ContourPoints(contour).first(4), corners.begin(),
-                         [](Point_struct p) { return PointDouble{double(p.x), double(p.y)}; });
+  std::ranges::transform(ContourPoints(contour).first(4), corners.begin(), [](Point_struct p) {
+    return PointDouble{double(p.x), double(p.y)};
+  });
   return corners;
 }
 
-Perspective FromUnitSquare(const Quadrangle& p) {
+ProjectiveMatrix FromUnitSquare(const Quadrangle& p) {
   const PointDouble a = p[1] - p[2], b = p[3] - p[2], skew = p[0] - p[1] + p[2] - p[3];
   const double g = Cross(skew, b) / Cross(a, b), k = Cross(a, skew) / Cross(a, b);
   const PointDouble across = p[1] - p[0] + g * p[1], down = p[3] - p[0] + k * p[3];
-  return {{across.x, down.x, p[0].x}, {across.y, down.y, p[0].y}, {g, k, 1}};
+  return {across.x, down.x, p[0].x, across.y, down.y, p[0].y, g, k, 1};
 }
 
-// The matrix of cofactors, transposed: the inverse but for a factor, which w cancels.
-Perspective InverseOf(const Perspective& t) {
-  const auto cross = [](LinearForm p, LinearForm q) {
-    return LinearForm{p.b * q.c - p.c * q.b, p.c * q.a - p.a * q.c, p.a * q.b - p.b * q.a};
-  };
-  const LinearForm u = cross(t.y, t.w), v = cross(t.w, t.x), w = cross(t.x, t.y);
-  return {{u.a, v.a, w.a}, {u.b, v.b, w.b}, {u.c, v.c, w.c}};
-}
-
-// Scaled to c22 = 1, so that the products of the inverse stay in range.
-Perspective CheckedTransform(const TypedArray2D<double>& coefficients, const ImageInfo* source) {
-  const double* c = coefficients.data();
-  ThrowUnless(c[8] != 0, kNoSolution);
-  const auto form = [&](int i) { return LinearForm{c[i] / c[8], c[i + 1] / c[8], c[i + 2] / c[8]}; };
-  const Perspective transform{form(0), form(3), form(6)};
+ProjectiveMatrix CheckedInverse(const double* coefficients, const ImageInfo* source) {
+  ThrowUnless(coefficients[8] != 0, kNoSolution);
+  ProjectiveMatrix matrix;  // with w = 1 at the origin, so that its products stay in range
+  for (int i = 0; i < 9; ++i) matrix[i] = coefficients[i] / coefficients[8];
 
   const double right = std::max(source->width - 1, 1), bottom = std::max(source->height - 1, 1);
   Quadrangle corners{{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}};
-  for (PointDouble& p : corners) {
-    const double w = transform.w(p.x, p.y);
-    ThrowUnless(w > 0, kNoSolution);
-    p = PointDouble{transform.x(p.x, p.y), transform.y(p.x, p.y)} / w;
+  for (PointDouble& corner : corners) {
+    ThrowUnless(matrix[6] * corner.x + matrix[7] * corner.y + 1 > 0, kNoSolution);
+    corner = Project(matrix, corner);
   }
-  ThrowUnless(IsConvex(corners), kNoSolution);
-  return transform;
+  ThrowUnless(IsConvex(corners) && InvertMatrix3x3({matrix.data(), 3, 3}) != 0, kNoSolution);
+  return matrix;
 }
 
 // Fractions are in 1/65536 pixel. Rounding to them keeps the edge pixels that the last bits of the
 // matrix would lose.
 template <bool kToNearest>
 struct WarpMapping {
-  Perspective inverse;
+  ProjectiveMatrix inverse;
   double lastColumn, lastRow;
 
   KERNEL_INLINE auto operator()(int left, int row) const {
     return [*this, left, row](int i) {
       // After this is added, the low bits of a double are the number with 16 bits of fraction.
       constexpr double kZero = 0x1.8p36, kNowhere = kZero - 8;
-      const double column = left + i, scale = 1 / inverse.w(column, row);
-      const double x = inverse.x(column, row) * scale + kZero;
-      const double y = inverse.y(column, row) * scale + kZero;
+      const double column = left + i;
+      const auto line = [&](int k) {
+        return inverse[k] * column + (inverse[k + 1] * row + inverse[k + 2]);
+      };
+      const double scale = 1 / line(6);  // Project, with one division
+      const double x = line(0) * scale + kZero, y = line(3) * scale + kZero;
       const auto fixed = [](double position, double last) {
         const double kept = (position >= kZero) & (position <= kZero + last) ? position : kNowhere;
         return std::bit_cast<uint64_t>(kept) + (kToNearest ? 0x8000 : 0);
@@ -134,7 +118,7 @@ struct LinearRule {
   static constexpr int kTaps = 2;
 
   template <class T>
-  KERNEL_INLINE T operator()(const Cell<T, 2>& cell, int fx, int fy) const {
+  KERNEL_INLINE T operator()(const WarpCell<T, 2>& cell, int fx, int fy) const {
     const auto [a, b, c, d] = CornersOf(cell);
     if constexpr (sizeof(T) == 1) {
       const auto mix = [](int from, int to, int t) { return (from << 8) + (to - from) * (t >> 8); };
@@ -155,7 +139,7 @@ struct CatmullRomRule {
   static constexpr int kTaps = 4;
 
   template <class T>
-  KERNEL_INLINE T operator()(const Cell<T, 4>& cell, int fx, int fy) const {
+  KERNEL_INLINE T operator()(const WarpCell<T, 4>& cell, int fx, int fy) const {
     const auto mix = [](float a, float b, float c, float d, int fraction) {
       const float t = WeightOf(fraction), u = 1 - t;
       const float mixed = b + (c - b) * (t * (0.5f + t * (2 - 1.5f * t))) -
@@ -169,7 +153,8 @@ struct CatmullRomRule {
 };
 
 template <class T>
-void WarpPixels(Plane<const T> in, Plane<T> out, const Perspective& inverse, int method, T fill) {
+void WarpPixels(Plane<const T> in, Plane<T> out, const ProjectiveMatrix& inverse, int method,
+                T fill) {
   const double lastColumn = in.width - 1, lastRow = in.height - 1;
   const WarpMapping<false> mapping{inverse, lastColumn, lastRow};
   if (method == kWarpNearest) {
@@ -193,14 +178,13 @@ Status GetPerspectiveTransformImpl(const ROI_struct* rectangle, const ROI_struct
     ThrowUnless(IsConvex(corners), kGeneralFailure);
     ThrowUnless(across > 0 && down > 0, kBadRegion);
 
-    const Perspective unit = FromUnitSquare(corners);
-    coefficients.Resize(3, 3);
-    double* cell = coefficients.data();
-    for (const auto [a, b, c] : {unit.x, unit.y, unit.w}) {
-      *cell++ = a / across;
-      *cell++ = b / down;
-      *cell++ = c - a * box.left / across - b * box.top / down;
+    ProjectiveMatrix matrix = FromUnitSquare(corners);
+    for (int k = 0; k < 9; k += 3) {
+      matrix[k] /= across;
+      matrix[k + 1] /= down;
+      matrix[k + 2] -= matrix[k] * box.left + matrix[k + 1] * box.top;
     }
+    coefficients.AssignFrom(matrix.data(), 3, 3);
   });
 }
 
@@ -218,7 +202,7 @@ Status PerspectiveWarpImpl(const GRImage_struct* source, GRImage_struct* destina
       ThrowUnless(method == kWarpNearest || method == kWarpLinear || method == kWarpCubic ||
                       method == kWarpCatmullRom,
                   kBadInterpolation);
-      const Perspective inverse = InverseOf(CheckedTransform(coefficients, source));
+      const ProjectiveMatrix inverse = CheckedInverse(coefficients.data(), source);
 
       std::optional<AutoGRImage> copy;
       if (destination == source) ThrowIfError(CopyImagePixels(source, copy.emplace(P::kType)));

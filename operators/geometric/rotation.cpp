@@ -23,11 +23,11 @@ float WithinOneTurn(float degrees) {
   return rest < 0 ? rest + 360 : rest;
 }
 
-std::optional<Orientation> ExactTurn(float degrees, bool keepSize) {
-  if (degrees == 0 || degrees == 360) return Orientation{};
-  if (degrees == 180) return Orientation{.rightToLeft = true, .bottomUp = true};
-  if (degrees == 90 && !keepSize) return Orientation{.transposed = true, .bottomUp = true};
-  if (degrees == 270 && !keepSize) return Orientation{.transposed = true, .rightToLeft = true};
+std::optional<PixelOrientation> ExactTurn(float degrees, bool keepSize) {
+  if (degrees == 0 || degrees == 360) return PixelOrientation{};
+  if (degrees == 180) return PixelOrientation{.rightToLeft = true, .bottomUp = true};
+  if (degrees == 90 && !keepSize) return PixelOrientation{.transposed = true, .bottomUp = true};
+  if (degrees == 270 && !keepSize) return PixelOrientation{.transposed = true, .rightToLeft = true};
   return std::nullopt;
 }
 
@@ -83,7 +83,7 @@ struct RotationMapping {
   }
 };
 
-// Halves go toward the source pixel that lies under pixel (0, 0) of the destination before the turn.
+// Halves go toward the source pixel that lies under destination pixel (0, 0) before the turn.
 struct NearestRotationMapping {
   RotationMapping exact;
 
@@ -108,7 +108,7 @@ Status RotateImpl(const GRImage_struct* source, GRImage_struct* destination, flo
     ThrowUnless(std::isfinite(degrees), kBadAngleRange);
     if (!keepSize) degrees = WithinOneTurn(degrees);
 
-    const std::optional<Orientation> exact = ExactTurn(degrees, keepSize);
+    const std::optional<PixelOrientation> exact = ExactTurn(degrees, keepSize);
     Size size{source->width, source->height};
     Point_struct offset{};
     if (exact && exact->transposed) {

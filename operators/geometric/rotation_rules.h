@@ -48,7 +48,7 @@ struct RotationBlend {
   using T = ValueOf<P>;
   static constexpr int kTaps = 2;
 
-  KERNEL_INLINE T operator()(const Cell<T, 2>& cell, int fx, int fy) const {
+  KERNEL_INLINE T operator()(const WarpCell<T, 2>& cell, int fx, int fy) const {
     const auto [a, b, c, d] = CornersOf(cell);
     if constexpr (P::kType == OVRA_IMAGE_U8) {
       return T(BlendIntegers<kRotationBits>(a, b, c, d, fx, fy));

@@ -10,14 +10,15 @@
 namespace {
 
 // By FlipAxis_enum.
-constexpr Orientation kSymmetries[] = {{.bottomUp = true},
-                                       {.rightToLeft = true},
-                                       {.rightToLeft = true, .bottomUp = true},
-                                       {.transposed = true},
-                                       {.transposed = true, .rightToLeft = true, .bottomUp = true}};
+constexpr PixelOrientation kSymmetries[] = {
+    {.bottomUp = true},
+    {.rightToLeft = true},
+    {.rightToLeft = true, .bottomUp = true},
+    {.transposed = true},
+    {.transposed = true, .rightToLeft = true, .bottomUp = true}};
 
 template <class T>
-void Reorient(Plane<const T> in, Plane<T> out, Orientation orientation) {
+void Reorient(Plane<const T> in, Plane<T> out, PixelOrientation orientation) {
   const size_t bytesPerRow = 2 * sizeof(T) * out.width;
   if (orientation.bottomUp) out = UpsideDown(out);
   if (orientation.transposed) {
@@ -36,7 +37,8 @@ void Reorient(Plane<const T> in, Plane<T> out, Orientation orientation) {
 
 }  // namespace
 
-void ReorientPixels(const GRImage_struct* source, GRImage_struct* target, Orientation orientation) {
+void ReorientPixels(const GRImage_struct* source, GRImage_struct* target,
+                    PixelOrientation orientation) {
   ForPixelSize(source->type, [&]<class P>(P) {
     const auto out = WritablePixelsOf<P>(target);
     if (!out.empty()) Reorient(PixelsOf<P>(source), out, orientation);

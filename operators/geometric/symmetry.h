@@ -14,9 +14,10 @@ Status SymmetryImpl(const GRImage_struct* source, GRImage_struct* destination, u
 Status TransposeImpl(GRImage_struct* destination, const GRImage_struct* source);
 
 // One of the eight ways to lay a picture down: transposed first, then mirrored.
-struct Orientation {
+struct PixelOrientation {
   bool transposed = false, rightToLeft = false, bottomUp = false;
 };
 
 // `target` is another image of the source's type, and has its final size. Throws.
-void ReorientPixels(const GRImage_struct* source, GRImage_struct* target, Orientation orientation);
+void ReorientPixels(const GRImage_struct* source, GRImage_struct* target,
+                    PixelOrientation orientation);

@@ -18,7 +18,8 @@ constexpr View3DAppearance kDefaultAppearance{30, 30, 20, 85, OVRA_VIEW3D_MAGNIT
 float LimitedAngle(float degrees) { return std::min(45.f, std::max(15.f, degrees)); }
 
 struct Axis {
-  explicit Axis(double radians) : cosine(float(std::cos(radians))), sine(float(std::sin(radians))) {}
+  explicit Axis(double radians)
+      : cosine(float(std::cos(radians))), sine(float(std::sin(radians))) {}
   float cosine, sine;
 };
 
@@ -53,8 +54,8 @@ struct Relief {
   }
 };
 
-// From black at the foot, up for a positive height and down for a negative one. Without a border the
-// nearest bars can stand a pixel outside the view.
+// From black at the foot, up for a positive height and down for a negative one. Without a border
+// the nearest bars can stand a pixel outside the view.
 void DrawBar(Plane<uint8_t> view, int x, int foot, int height, int greyStep) {
   if (x >= view.width) return;
   const int up = height < 0 ? -1 : 1;
@@ -108,7 +109,7 @@ double GreyLevelOf(Complex_struct pixel, uint32_t plane, double scale) {
   return 0;
 }
 
-// Reads the spectrum with opposite quadrants exchanged; the last column or row of an odd size stays.
+// Reads with opposite quadrants exchanged; the last column or row of an odd size stays.
 void DrawComplexBars(const Relief& relief, Plane<const Complex_struct> in, uint32_t plane,
                      Plane<uint8_t> view) {
   const double scale = ComplexDisplayScale(in.width, in.height);

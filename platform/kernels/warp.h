@@ -2,7 +2,7 @@
 //
 // A mapping says where to look. mapping(x, y) returns a callable that gives the SourcePosition of
 // destination pixel (x + i, y), for 0 <= i < kWarpStrip.
-// A rule makes the pixel: rule(cell, fx, fy), from the Cell of Rule::kTaps pixels a side.
+// A rule makes the pixel: rule(cell, fx, fy), from the WarpCell of Rule::kTaps pixels a side.
 #pragma once
 
 #include <algorithm>
@@ -22,31 +22,31 @@ struct SourcePosition {
 
 // The pixels around a position, as at[row][column].
 template <class T, int kTaps>
-struct Cell {
+struct WarpCell {
   static constexpr int kCentre = (kTaps - 1) / 2;  // index of the position's own row and column
   T at[kTaps][kTaps];
 };
 
 template <class T>
-struct Corners {
+struct CellCorners {
   T upperLeft, upperRight, lowerLeft, lowerRight;
 };
 
 // Small pixels are cut from whole words, which costs less than sorting them across vector lanes.
 template <class T>
-KERNEL_INLINE auto CornersOf(const Cell<T, 2>& cell) {
+KERNEL_INLINE auto CornersOf(const WarpCell<T, 2>& cell) {
   if constexpr (sizeof(T) == 1) {
     uint32_t word;
     std::memcpy(&word, &cell, sizeof word);
-    return Corners<uint32_t>{word & 255, word >> 8 & 255, word >> 16 & 255, word >> 24};
+    return CellCorners<uint32_t>{word & 255, word >> 8 & 255, word >> 16 & 255, word >> 24};
   } else if constexpr (sizeof(T) == 2) {
     using Word = std::conditional_t<std::is_signed_v<T>, int32_t, uint32_t>;
     Word upper, lower;
     std::memcpy(&upper, cell.at[0], sizeof upper);
     std::memcpy(&lower, cell.at[1], sizeof lower);
-    return Corners<Word>{upper << 16 >> 16, upper >> 16, lower << 16 >> 16, lower >> 16};
+    return CellCorners<Word>{upper << 16 >> 16, upper >> 16, lower << 16 >> 16, lower >> 16};
   } else {
-    return Corners<T>{cell.at[0][0], cell.at[0][1], cell.at[1][0], cell.at[1][1]};
+    return CellCorners<T>{cell.at[0][0], cell.at[0][1], cell.at[1][0], cell.at[1][1]};
   }
 }
 
@@ -54,7 +54,7 @@ KERNEL_INLINE auto CornersOf(const Cell<T, 2>& cell) {
 struct PickPixel {
   static constexpr int kTaps = 1;
   template <class T>
-  KERNEL_INLINE T operator()(const Cell<T, 1>& cell, int, int) const {
+  KERNEL_INLINE T operator()(const WarpCell<T, 1>& cell, int, int) const {
     return cell.at[0][0];
   }
 };
@@ -81,7 +81,7 @@ class WarpStrip {
  private:
   // Where a cell lies on the source.
   static constexpr uint32_t kOutside = 0, kOnEdge = 1, kInside = 2;
-  static constexpr int kCentre = Cell<T, kTaps>::kCentre;
+  static constexpr int kCentre = WarpCell<T, kTaps>::kCentre;
 
   // Returns the places that occur. Cells that are not inside get the offset 0.
   template <class Line>
@@ -133,15 +133,15 @@ class WarpStrip {
     }
   }
 
-  alignas(64) Cell<T, kTaps> cells_[kWarpStrip] = {};
+  alignas(64) WarpCell<T, kTaps> cells_[kWarpStrip] = {};
   alignas(64) uint32_t offset_[kWarpStrip];
   alignas(64) int32_t fx_[kWarpStrip], fy_[kWarpStrip];
   alignas(64) uint8_t place_[kWarpStrip];
   Plane<const T> source_;
 };
 
-// The box around what a tile will read, unless that is scattered. The processor cannot foresee it, so it is asked for while
-// the tile before it is drawn.
+// The box around what a tile will read, unless that is scattered. The processor cannot foresee it,
+// so it is asked for while the tile before it is drawn.
 template <class T, class Mapping>
 KERNEL_INLINE Plane<const T> SourceOfTile(Plane<const T> in, Mapping mapping, int x, int y,
                                           int columns, int rows) {

@@ -1,5 +1,4 @@
 // The pixel formats of MIPI CSI-2 cameras.
-#include <cstring>
 #include <numeric>
 
 #include "platform/services/image_arrays.h"
@@ -66,8 +65,9 @@ void UnpackImage(const uint8_t* bytes, uint64_t count, GRImage_struct* image) {
   ThrowIfError(SetBitDepth(image, Format::kDepth));
   const auto out = WritablePixelsOf<P>(image);
   SpreadRows(out.height, 2 * rowBytes, [&](int begin, int end) {
-    for (int y = begin; y < end; ++y)
+    for (int y = begin; y < end; ++y) {
       UnpackRow<Format>(bytes + y * rowBytes, out.width, out.row(y));
+    }
   });
 }
 
@@ -90,6 +90,7 @@ Status ByteStreamToImage(GRImage_struct* image, int32_t format, uint32_t dataTyp
   if (format != 0) return kTypeNotSupported;
   const ImageLockEntry entry{image, Access::kWrite};
   if (const Status locked = LockImages(&entry, 1); locked != kSuccess) return locked;
+  AttachmentsOf(image).NoteInfoWritten();  // a refused payload must not cost the templates
   const Status status =
       StatusOf([&] { UnpackerOf(dataType)(static_cast<const uint8_t*>(bytes), count, image); });
   const Status unlocked = UnlockImages(&entry, 1);

@@ -19,7 +19,7 @@ constexpr ErrorText kTexts[] = {
 #define OVRA_ERROR(name, code, text) {k##name, text},
 #include "ovra/error_codes.inc"
 #undef OVRA_ERROR
-    {kSuccess, "No error."}};
+};
 static_assert(std::ranges::is_sorted(kTexts, {}, &ErrorText::code));
 static_assert(std::ranges::all_of(kTexts, [](const ErrorText& entry) {
   return std::string_view(entry.text).size() < kErrorTextCapacity;
@@ -80,6 +80,7 @@ Status QBX_GetLastError() { return lastError.code; }
 char* QBX_GetLastErrorFunc() { return AllocateText(lastError.function.text()); }
 
 const char* FindErrorText(Status code) {
+  if (code == kSuccess) return "No error.";
   const ErrorText* found = std::ranges::lower_bound(kTexts, code, {}, &ErrorText::code);
   return found != std::end(kTexts) && found->code == code ? found->text : nullptr;
 }

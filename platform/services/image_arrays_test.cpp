@@ -1,6 +1,7 @@
 #include "platform/services/image_arrays.h"
 
 #include "testing/checks.h"
+#include "testing/extra_info.h"
 
 namespace {
 
@@ -38,6 +39,16 @@ TEST(ImageArrays, CameraFormatsAreUnpackedAndNeverReadPastTheirEnd) {
     EXPECT_TRUE(SamePixels(image, expected)) << "data type " << dataType;
   }
   EXPECT_EQ(ByteStreamToImage(TestImage(), 0, 0x1E, "", 0), kTypeNotSupported);
+}
+
+TEST(ImageArrays, ARefusedPayloadLeavesTheTemplates) {
+  const ScopedClasses<TestTemplate> classes;
+  const TestImage image(OVRA_IMAGE_U8, 2, 1);
+  TestTemplate::Attach(image, std::make_shared<std::string>("learnt"));
+  EXPECT_EQ(ByteStreamToImage(image, 0, 0x2A, "ab", 1), kDataEndEarly);
+  EXPECT_EQ(KindsOf(image), kInfoPatternTemplate);
+  EXPECT_EQ(ByteStreamToImage(image, 0, 0x2A, "ab", 2), kSuccess);
+  EXPECT_EQ(KindsOf(image), 0u);
 }
 
 }  // namespace

@@ -8,9 +8,14 @@
 
 namespace {
 
+bool Contains(const RectBounds& bounds, Point_struct p) {
+  return p.x >= bounds.left && p.x < bounds.right && p.y >= bounds.top && p.y < bounds.bottom;
+}
+
 // The steps [first, end) of a line that lie within `clip`. Both coordinates are monotonic along a
 // line, so these steps are contiguous.
 std::pair<uint64_t, uint64_t> StepsWithin(const RasterLine& line, const RectBounds& clip) {
+  if (Contains(clip, line.start) && Contains(clip, line.end)) return {0, line.size()};
   const auto beyond = [&](Point_struct p, bool ahead) {
     const bool low[] = {p.x < clip.left, p.y < clip.top};
     const bool high[] = {p.x >= clip.right, p.y >= clip.bottom};
@@ -25,6 +30,40 @@ std::pair<uint64_t, uint64_t> StepsWithin(const RasterLine& line, const RectBoun
   };
   return {count([&](Point_struct p) { return beyond(p, /*ahead=*/false); }),
           count([&](Point_struct p) { return !beyond(p, /*ahead=*/true); })};
+}
+
+// One coordinate of line[k], line[k + 1], ... without a division for each.
+class LineCoordinate {
+ public:
+  LineCoordinate(int32_t from, int32_t to, uint64_t steps, uint64_t k)
+      : steps_(steps),
+        distance_(std::abs(int64_t{to} - from)),
+        sign_(to < from ? -1 : 1),
+        value_(from),
+        rest_(k * distance_ + steps / 2) {
+    if (k == 0) return;
+    value_ += sign_ * int64_t(rest_ / steps);
+    rest_ %= steps;
+  }
+
+  int32_t Next() {
+    const auto current = int32_t(value_);
+    rest_ += distance_;
+    if (rest_ >= steps_) rest_ -= steps_, value_ += sign_;
+    return current;
+  }
+
+ private:
+  uint64_t steps_, distance_;
+  int64_t sign_, value_;
+  uint64_t rest_;
+};
+
+template <class Visit>
+void ForEachStep(const RasterLine& line, uint64_t first, uint64_t end, Visit visit) {
+  LineCoordinate x(line.start.x, line.end.x, line.size() - 1, first);
+  LineCoordinate y(line.start.y, line.end.y, line.size() - 1, first);
+  for (uint64_t k = first; k < end; ++k) visit(Point_struct{x.Next(), y.Next()});
 }
 
 template <class Points, class Visit>
@@ -93,8 +132,7 @@ bool ClipLine(const ImageInfo* image, RasterLine& line) {
 }
 
 void BuildBresenham(const RasterLine& line, Point_struct* pixels) {
-  const RasterLine local = line;  // which the stores cannot change
-  for (uint64_t k = 0; k < local.size(); ++k) pixels[k] = local[k];
+  ForEachStep(line, 0, line.size(), [&](Point_struct pixel) { *pixels++ = pixel; });
 }
 
 std::vector<Point_struct> BuildBresenham(const RasterLine& line) {
@@ -106,13 +144,12 @@ std::vector<Point_struct> BuildBresenham(const RasterLine& line) {
 void ForEachLineSpan(const RasterLine& line, const RectBounds& clip, SpanSink sink) {
   const auto [first, end] = StepsWithin(line, clip);
   if (first >= end) return;
-  Point_struct from = line[first], to = from;
+  Point_struct from = first == 0 ? line.start : line[first], to = from;
   const auto flush = [&] { sink(from.y, std::min(from.x, to.x), std::max(from.x, to.x) + 1); };
-  for (uint64_t k = first + 1; k < end; ++k) {
-    const Point_struct pixel = line[k];
+  ForEachStep(line, first, end, [&](Point_struct pixel) {
     if (pixel.y != from.y) flush(), from = pixel;
     to = pixel;
-  }
+  });
   flush();
 }
 

@@ -43,8 +43,12 @@ class Quarter {
     Bridge(from, to);
   }
 
+  // At most this many points.
+  size_t size() const { return size_t(lastRow_ + lastColumn_ + 2) + seam_.size(); }
+
   std::vector<PointDouble> Points() const {
     std::vector<PointDouble> points;
+    points.reserve(size());
     for (double row = y.nearest; row < lastRow_; ++row) points.push_back(InRow(row));
     points.insert(points.end(), seam_.begin(), seam_.end());
     for (double column = lastColumn_ - 1; column >= 0; --column) points.push_back(InColumn(column));
@@ -92,8 +96,10 @@ Outline OutlineOf(int left, int top, int right, int bottom) {
   if (left > right || top > bottom) return {};
   const Quarter quarter(left, top, right, bottom);
   const Axis &x = quarter.x, &y = quarter.y;
-  std::vector<PointDouble> points = quarter.Points();
   Outline outline;
+  outline.pixels.reserve(4 * quarter.size());
+  outline.exact.reserve(4 * quarter.size());
+  std::vector<PointDouble> points = quarter.Points();
   for (const auto [xSign, ySign] : {Point_struct{1, -1}, {-1, -1}, {-1, 1}, {1, 1}}) {
     for (const auto [dx, dy] : points) {
       const Point_struct pixel{int(x.centre + xSign * x.Rounded(dx)),

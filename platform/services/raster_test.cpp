@@ -36,7 +36,10 @@ TEST(Raster, ClippedSpansAreTheLinesOwnPixels) {
   for (int round = 0; round < 2000; ++round) {
     const RasterLine line{point(), point()};
     Pixels expected;
-    for (const auto [x, y] : BuildBresenham(line)) {
+    const std::vector<Point_struct> pixels = BuildBresenham(line);
+    for (size_t k = 0; k < pixels.size(); ++k) {
+      ASSERT_TRUE(SamePixel(pixels[k], line[k]));
+      const auto [x, y] = pixels[k];
       if (x >= 0 && x < 9 && y >= 1 && y < 7) expected.insert({x, y});
     }
     ASSERT_EQ(Collect([&](SpanSink sink) { ForEachLineSpan(line, {0, 1, 9, 7}, sink); }), expected);

@@ -122,9 +122,11 @@ bool ROIIsClosed(const ROI_struct* roi) {
   return true;
 }
 
-RectBounds CalcROIExtents(const ROI_struct* roi) {
+RectBounds CalcROIExtents(const ROI_struct* roi, bool withHoles) {
   RectBounds bounds{};
-  for (const ROIContour_struct& contour : ContoursOf(roi)) Extend(bounds, &contour);
+  for (const ROIContour_struct& contour : ContoursOf(roi)) {
+    if (withHoles || !contour.excluded) Extend(bounds, &contour);
+  }
   return bounds;
 }
 

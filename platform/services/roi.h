@@ -110,7 +110,7 @@ inline bool HasClosingPoint(uint32_t kind) {
 bool ROIIsClosed(const ROI_struct* roi);
 
 // The union of the contours' extents; all 0 when they cover nothing.
-RectBounds CalcROIExtents(const ROI_struct* roi);
+RectBounds CalcROIExtents(const ROI_struct* roi, bool withHoles = true);
 // Due after contours were changed or moved; the shape adders and copies keep the bounds right.
 inline void UpdateROIBoundingRect(ROI_struct* roi) { roi->bounds = CalcROIExtents(roi); }
 // The bounds with the last column and row in place of right and bottom.

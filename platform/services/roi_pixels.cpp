@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include "platform/services/rectangles.h"
 #include "platform/services/roi_shapes.h"
@@ -19,27 +20,33 @@ struct Interval {
     if (slope < 0) return {low, std::min(high, -offset / slope)};
     return offset >= 0 ? *this : Interval{1, 0};
   }
+  Interval Within(Interval other) const {
+    return {std::max(low, other.low), std::min(high, other.high)};
+  }
 };
+constexpr Interval kWholeRow{-HUGE_VAL, HUGE_VAL};
 
 void Emit(int y, double centre, Interval interval, const RectBounds& clip, SpanSink sink) {
-  const double first = std::max<double>(std::ceil(centre + interval.low), clip.left);
-  const double end = std::min<double>(std::floor(centre + interval.high) + 1, clip.right);
-  if (first < end) sink(y, int(first), int(end));
+  const auto [low, high] = Interval{centre + interval.low, centre + interval.high}.Within(
+      {double(clip.left), clip.right - 1.0});
+  if (low > high) return;
+  const int first = int(std::ceil(low)), end = int(std::floor(high)) + 1;
+  if (first < end) sink(y, first, end);
 }
 
 void RotatedRectSpans(const int32_t* words, const RectBounds& clip, SpanSink sink) {
-  const ROIRotatedGeometry shape = ComputeInclusiveRotatedRectangle(words);
-  const double cosine = std::cos(shape.angle), sine = std::sin(shape.angle);
+  // Not by way of radians, whose error would cost a long rectangle its edges at quarter turns.
+  const PointDouble direction = ScreenDirection(AngleDegrees(words[4]));
+  const double cosine = direction.x, sine = -direction.y;
   const double halfWidth = (double(words[2]) - words[0] - 1) / 2;
   const double halfHeight = (double(words[3]) - words[1] - 1) / 2;
   for (int y = clip.top; y < clip.bottom; ++y) {
-    const double dy = y - shape.centre.y;
-    const Interval inside = Interval{-HUGE_VAL, HUGE_VAL}
-                                .Where(cosine, halfWidth - dy * sine)
+    const double dy = y - (words[1] + halfHeight);
+    const Interval inside = kWholeRow.Where(cosine, halfWidth - dy * sine)
                                 .Where(-cosine, halfWidth + dy * sine)
                                 .Where(sine, halfHeight + dy * cosine)
                                 .Where(-sine, halfHeight - dy * cosine);
-    Emit(y, shape.centre.x, inside, clip, sink);
+    Emit(y, words[0] + halfWidth, inside, clip, sink);
   }
 }
 
@@ -54,24 +61,24 @@ double FloorRoot(int64_t limit) {
 // Both radii reach half a pixel further, so that equal ones give a closed line.
 void AnnulusSpans(const int32_t* words, const RectBounds& clip, SpanSink sink) {
   const int64_t inner = words[2], outer = words[3];
-  const PointDouble start = ScreenDirection(double(words[4]) / kAngleWordsPerDegree);
-  const PointDouble end = ScreenDirection(double(words[5]) / kAngleWordsPerDegree);
+  const PointDouble start = ScreenDirection(AngleDegrees(words[4]));
+  const PointDouble end = ScreenDirection(AngleDegrees(words[5]));
   const double sweep = AnnulusSweepDegrees(words);
   for (int y = clip.top; y < clip.bottom; ++y) {
     const int64_t dy = int64_t{y} - words[1];
     const double last = FloorRoot(outer * (outer + 1) - dy * dy);
     const double hole = inner > 0 ? FloorRoot(inner * (inner - 1) - dy * dy) : -1;
     const auto emit = [&](Interval interval) { Emit(y, words[0], interval, clip, sink); };
-    const auto afterStart = [&](Interval part) { return part.Where(start.y, -start.x * dy); };
-    const auto beforeEnd = [&](Interval part) { return part.Where(-end.y, end.x * dy); };
+    const Interval afterStart = kWholeRow.Where(start.y, -start.x * dy);
+    const Interval beforeEnd = kWholeRow.Where(-end.y, end.x * dy);
     for (const Interval part : {Interval{-last, -hole - 1}, Interval{hole + 1, last}}) {
       if (sweep == 360) {
         emit(part);
       } else if (sweep <= 180) {
-        emit(beforeEnd(afterStart(part)));
+        emit(part.Within(afterStart).Within(beforeEnd));
       } else {
-        emit(afterStart(part));
-        emit(beforeEnd(part));
+        emit(part.Within(afterStart));
+        emit(part.Within(beforeEnd));
       }
     }
   }
@@ -80,6 +87,14 @@ void AnnulusSpans(const int32_t* words, const RectBounds& clip, SpanSink sink) {
 void PolylineSpans(std::span<const Point_struct> points, const RectBounds& clip, SpanSink sink) {
   for (size_t i = 0; i < points.size(); ++i)
     ForEachLineSpan({points[i ? i - 1 : 0], points[i]}, clip, sink);
+}
+
+// In a region of nothing but holes, they count as included.
+bool HolesTakeAway(const ROI_struct* roi) {
+  for (const ROIContour_struct& contour : ContoursOf(roi)) {
+    if (!contour.excluded) return true;
+  }
+  return false;
 }
 
 // `pixels` shows the part of the plane from `origin` on.
@@ -91,11 +106,10 @@ void Paint(const ROI_struct* roi, Plane<uint8_t> pixels, Point_struct origin, ui
   } else {
     for (int y = 0; y < pixels.height; ++y) std::memset(pixels.row(y), outside, pixels.width);
   }
-  bool anyIncluded = false;
-  for (const ROIContour_struct& contour : ContoursOf(roi)) anyIncluded |= !contour.excluded;
+  const bool holesTakeAway = HolesTakeAway(roi);
   const RectBounds clip = BoundsOf({origin.y, origin.x, pixels.height, pixels.width});
   for (const ROIContour_struct& contour : ContoursOf(roi)) {
-    const uint8_t value = contour.excluded && anyIncluded ? outside : inside;
+    const uint8_t value = contour.excluded && holesTakeAway ? outside : inside;
     ForEachContourSpan(&contour, clip, [&](int y, int first, int end) {
       std::memset(&pixels(first - origin.x, y - origin.y), value, end - first);
     });
@@ -115,7 +129,8 @@ bool HasPixelsIn(const ROI_struct* roi, const RectBounds& part) {
   return std::memchr(pixels.data(), 1, pixels.size());
 }
 
-bool SticksOut(const ROI_struct* roi, const RectBounds& extents, int width, int height) {
+bool SticksOut(const ROI_struct* roi, int width, int height) {
+  const RectBounds extents = CalcROIExtents(roi, /*withHoles=*/!HolesTakeAway(roi));
   const RectBounds sides[] = {{INT32_MIN, INT32_MIN, INT32_MAX, 0},
                               {INT32_MIN, height, INT32_MAX, INT32_MAX},
                               {INT32_MIN, 0, 0, height},
@@ -164,9 +179,9 @@ Status ROIToMaskImpl2(GRImage_struct* mask, int width, int height, const ROI_str
     }
 
     const bool fitted = width == kSizeOfRegion && height == kSizeOfRegion;
-    const RectBounds extents = fitted || sticksOut ? CalcROIExtents(roi) : RectBounds{};
     Point_struct origin{};
     if (fitted) {
+      const RectBounds extents = CalcROIExtents(roi);
       origin = {extents.left, extents.top};
       ThrowUnless(!__builtin_sub_overflow(extents.right, extents.left, &width) &&
                       !__builtin_sub_overflow(extents.bottom, extents.top, &height),
@@ -176,6 +191,6 @@ Status ROIToMaskImpl2(GRImage_struct* mask, int width, int height, const ROI_str
     ThrowIfError(SetOffset(mask, origin.x, origin.y));
     Paint(roi, WritablePixelsOf<PixelU8>(mask), origin, Saturate<uint8_t>(inside),
           Saturate<uint8_t>(outside));
-    if (sticksOut) *sticksOut = !fitted && SticksOut(roi, extents, width, height);
+    if (sticksOut) *sticksOut = !fitted && SticksOut(roi, width, height);
   });
 }

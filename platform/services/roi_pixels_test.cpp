@@ -58,6 +58,13 @@ TEST(RoiPixels, AnnuliAndRotatedRectanglesAgreeWithThePlainRules) {
   }
 }
 
+TEST(RoiPixels, LongRectanglesKeepTheirEdgesAtQuarterTurns) {
+  const TestImage upright = MaskOf(RegionOf({{OVRA_CONTOUR_RECT, {0, 0, 16000, 4}}}));
+  for (const std::vector<int32_t>& words :
+       {std::vector{0, 0, 16000, 4, 180000}, {0, 0, 4, 16000, 270000}, {0, 0, 16000, 4, -720000}})
+    EXPECT_TRUE(SamePixels(MaskOf(RegionOf({{OVRA_CONTOUR_ROTATED_RECT, words}})), upright));
+}
+
 TEST(RoiPixels, ContoursArePaintedInOrder) {
   const TestContour outer{OVRA_CONTOUR_RECT, {0, 0, 5, 1}},
       hole{OVRA_CONTOUR_RECT, {1, 0, 4, 1}, true};
@@ -82,7 +89,9 @@ TEST(RoiPixels, OffsetAndWhatSticksOut) {
   EXPECT_EQ(sticksOut({corner}, 4), 1u);
   EXPECT_EQ(mask->xOffset, 0);
   EXPECT_EQ(sticksOut({corner, {OVRA_CONTOUR_RECT, {-9, -9, 0, 9}, true}}, 4), 0u);
-  EXPECT_EQ(sticksOut({{OVRA_CONTOUR_OVAL, {0, 0, 4, 4}}}, 4), 0u);
+  const TestContour oval{OVRA_CONTOUR_OVAL, {0, 0, 4, 4}};
+  EXPECT_EQ(sticksOut({oval}, 4), 0u);
+  EXPECT_EQ(sticksOut({oval, {OVRA_CONTOUR_RECT, {2, 2, 9000, 9000}, true}}, 4), 0u);
   EXPECT_EQ(sticksOut({{OVRA_CONTOUR_POINT, {3, 4}}}, 4), 1u);
 }
 

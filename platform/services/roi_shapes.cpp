@@ -14,10 +14,9 @@ constexpr int32_t kQuarterTurn = kAngleWordsPerTurn / 4;
 int32_t Reduced(int64_t angleWord) {
   return int32_t((angleWord % kAngleWordsPerTurn + kAngleWordsPerTurn) % kAngleWordsPerTurn);
 }
-double Degrees(int32_t angleWord) { return double(angleWord) / kAngleWordsPerDegree; }
 
 PointDouble AnnulusPoint(const int32_t* words, double radius, int32_t angleWord) {
-  const PointDouble direction = ScreenDirection(Degrees(angleWord));
+  const PointDouble direction = ScreenDirection(AngleDegrees(angleWord));
   return {words[0] + radius * direction.x, words[1] + radius * direction.y};
 }
 
@@ -49,7 +48,7 @@ RectBounds AnnulusExtents(const int32_t* words) {
     hull.Add(AnnulusPoint(words, outer, end));
   }
   for (int32_t axis = 0; axis < kAngleWordsPerTurn; axis += kQuarterTurn) {
-    if (Degrees(Reduced(int64_t{axis} - words[4])) <= AnnulusSweepDegrees(words))
+    if (AngleDegrees(Reduced(int64_t{axis} - words[4])) <= AnnulusSweepDegrees(words))
       hull.Add(AnnulusPoint(words, outer, axis));
   }
   return hull.PixelCentres();
@@ -129,7 +128,7 @@ Status CalcROIContourExtents(const ROIContour_struct* contour, RectBounds* exten
 
 ROIRotatedRect ROIRotatedRectOf(const int32_t* words) {
   return {double(words[0]), double(words[1]), double(words[2]), double(words[3]),
-          Degrees(words[4]) / kROIDegreesPerRadian};
+          AngleDegrees(words[4]) / kROIDegreesPerRadian};
 }
 
 ROIRotatedGeometry ConvertToROIRotatedRectangle(const ROIRotatedRect& rect) {
@@ -165,12 +164,14 @@ Status ConvertContourToRotatedRect(const ROIContour_struct* contour, RotatedRect
   const int32_t* words = contour->words;
   *rect = {words[1], words[0], Saturate<int32_t>(int64_t{words[3]} - words[1]),
            Saturate<int32_t>(int64_t{words[2]} - words[0]),
-           contour->kind == OVRA_CONTOUR_RECT ? 0 : Degrees(words[4])};
+           contour->kind == OVRA_CONTOUR_RECT ? 0 : AngleDegrees(words[4])};
   return kSuccess;
 }
 
 ROIAnnulus ConvertToROIAnnulus(const int32_t* words) {
-  const auto radians = [](int32_t angle) { return Degrees(Reduced(angle)) / kROIDegreesPerRadian; };
+  const auto radians = [](int32_t angle) {
+    return AngleDegrees(Reduced(angle)) / kROIDegreesPerRadian;
+  };
   const auto corner = [&](int32_t radius, int32_t angle) {
     return NearestPixel(AnnulusPoint(words, radius, angle));
   };
@@ -188,13 +189,14 @@ ROIAnnulus ConvertToROIAnnulus(const int32_t* words) {
 
 double AnnulusSweepDegrees(const int32_t* words) {
   const int32_t sweep = Reduced(int64_t{words[5]} - words[4]);
-  return Degrees(sweep ? sweep : kAngleWordsPerTurn);
+  return AngleDegrees(sweep ? sweep : kAngleWordsPerTurn);
 }
 
 Status ConvertContourToAnnulus(const ROIContour_struct* contour, Annulus* annulus) {
   if (const Status status = ValidateROIContour(contour)) return status;
   if (contour->kind != OVRA_CONTOUR_ANNULUS) return kBadRegion;
   const int32_t* words = contour->words;
-  *annulus = {{words[0], words[1]}, words[2], words[3], Degrees(words[4]), Degrees(words[5])};
+  *annulus = {
+      {words[0], words[1]}, words[2], words[3], AngleDegrees(words[4]), AngleDegrees(words[5])};
   return kSuccess;
 }

@@ -11,6 +11,7 @@ inline constexpr int32_t kAngleWordsPerTurn = 360 * kAngleWordsPerDegree;
 
 // Rounded to nearest; whole turns are taken off an angle that would not fit.
 int32_t AngleWord(double degrees);
+inline double AngleDegrees(int32_t angleWord) { return double(angleWord) / kAngleWordsPerDegree; }
 // The unit vector at this angle, y down; exact for quarter turns.
 PointDouble ScreenDirection(double degrees);
 

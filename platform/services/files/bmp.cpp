@@ -85,9 +85,8 @@ void UnpackColours(const uint8_t* in, int bits, BitFields fields, std::span<RGB_
   }
 }
 
-// Pixels that the runs pass over have index 0.
+// Pixels that the runs pass over keep index 0.
 void ReadRuns(Input& input, int bits, Plane<uint8_t> rows) {
-  for (int y = 0; y < rows.height; ++y) std::ranges::fill(rows.line(y), 0);
   const auto next = [&] {
     const int byte = getc(input.stream());
     ThrowUnless(byte != EOF, kBadFileFormat);

@@ -39,12 +39,12 @@ struct Chunk {
 
 // A decoder's task and its result.
 struct Picture {
-  // Records the header and gives the image that type and size; false when nothing more is wanted.
-  // `pixelLimit` is the most that a sound file of this length can hold.
+  // Records the header and gives the image that type and size, with pixels of 0; false when
+  // nothing more is wanted. `pixelLimit` is the most that a sound file of this length can hold.
   bool Begin(uint32_t type, int64_t width, int64_t height, FilePixelFormat_enum format,
              uint64_t pixelLimit);
 
-  GRImage_struct* image = nullptr;  // scratch; null asks for the header only
+  GRImage_struct* image = nullptr;  // scratch, empty at first; null asks for the header only
   bool wantChunks = false;
 
   ImageFileInfo info{};

@@ -221,6 +221,28 @@ TEST(FileCodecs, ReadsTheTiffFilesOfOtherPrograms) {
   ASSERT_EQ(read(tiff), kSuccess);
   EXPECT_TRUE(SamePixels(image, Drawn({".#.", "#.#"}, 255)));
 
+  Bytes padded(40 * 8, 9);
+  tiff = create(40, 8, 8, 1, PHOTOMETRIC_MINISBLACK);
+  TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_ADOBE_DEFLATE);
+  TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, 8);
+  TIFFWriteEncodedStrip(tiff, 0, padded.data(), padded.size());
+  TIFFClose(tiff);
+  const auto readWithHeight = [&](char height) {
+    std::string bytes = file.Content();
+    bytes[bytes.rfind(std::string("\1\1\0\3\0\0\0\1", 8)) + 9] = height;
+    file.Write(bytes);
+    return ReadImageAndLumenoInfo(image, file);
+  };
+  ASSERT_EQ(readWithHeight(5), kSuccess) << "a strip may be padded";
+  EXPECT_TRUE(SamePixels(image, GeneratedImage<PixelU8>(40, 5, [](int, int) { return 9; })));
+
+  tiff = create(40, 8, 8, 1, PHOTOMETRIC_MINISBLACK);
+  TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_JPEG);
+  TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, 16);
+  TIFFWriteEncodedStrip(tiff, 0, padded.data(), padded.size());
+  ASSERT_EQ(read(tiff), kSuccess);
+  EXPECT_EQ(readWithHeight(16), kBadFileFormat) << "but not too short";
+
   tiff = create(1, 1, 64, 1, PHOTOMETRIC_MINISBLACK);
   TIFFWriteEncodedStrip(tiff, 0, strip, 8);
   EXPECT_EQ(read(tiff), kBadFilePixelDepth);
@@ -229,6 +251,20 @@ TEST(FileCodecs, ReadsTheTiffFilesOfOtherPrograms) {
   TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
   TIFFWriteRawStrip(tiff, 0, strip, 8);
   EXPECT_EQ(read(tiff), kBadFileFormat);
+}
+
+TEST(FileCodecs, Jpeg2000NeedsEveryTileThatItDeclares) {
+  const TestImage source = RandomImage<PixelU8>(16, 16);
+  const auto changed = [&](uint8_t marker, int offset, uint8_t value) {
+    Bytes file = Encoded(source, Jpeg2000Options{});
+    std::ranges::search(file, Bytes{0xFF, marker}).begin()[offset] = value;
+    file.erase(file.begin(), std::ranges::search(file, Bytes{0xFF, 0x4F}).begin());  // the boxes
+    return file;
+  };
+  constexpr uint8_t kSizes = 0x51, kTilePart = 0x90;
+  TestImage image;
+  EXPECT_EQ(UnflattenImage(image, changed(kSizes, 9, 32)), kBadFileFormat) << "twice the width";
+  EXPECT_TRUE(SamePixels(Decoded(changed(kTilePart, 11, 0)), source)) << "parts need no count";
 }
 
 class DamagedFiles : public testing::TestWithParam<std::tuple<FileOptions, uint32_t>> {

@@ -1,5 +1,8 @@
 #include <openjpeg.h>
 
+#include <array>
+#include <set>
+
 #include "platform/services/files/codecs.h"
 #include "platform/services/threads.h"
 
@@ -54,6 +57,61 @@ void Connect(opj_stream_t* stream, Output& output) {
     auto& to = *static_cast<Output*>(self);
     return to.Seek(to.position() + count), count;
   });
+}
+
+uint64_t ReadBigEndian(Input& input, int bytes) {
+  uint8_t digits[8];
+  input.Read(digits, bytes);
+  uint64_t value = 0;
+  for (const uint8_t digit : std::span(digits, bytes)) value = value << 8 | digit;
+  return value;
+}
+
+// Passes over the boxes of a JP2 file that come before its codestream.
+void SeekCodestream(Input& input) {
+  constexpr uint64_t kCodestreamBox = 0x6A703263;  // "jp2c"
+  for (;;) {
+    const uint64_t start = input.position();
+    uint64_t length = ReadBigEndian(input, 4);
+    const uint64_t type = ReadBigEndian(input, 4);
+    if (length == 1) length = ReadBigEndian(input, 8);
+    if (type == kCodestreamBox) return;
+    ThrowUnless(length >= 8 && length <= input.size(), kBadFileFormat);
+    input.Seek(start + length);
+  }
+}
+
+// While it reads the header, the library sets a kilobyte aside for each component of each tile,
+// so these numbers are checked first.
+size_t CheckedTileCount(Input& input, uint64_t firstSegment) {
+  constexpr uint64_t kMostComponents = 16, kShortestTileBytes = 14;
+  input.Seek(firstSegment + 6);  // marker, length, capabilities
+  std::array<uint64_t, 8> fields;
+  for (uint64_t& field : fields) field = ReadBigEndian(input, 4);
+  const auto [right, bottom, left, top, tileWidth, tileHeight, tileLeft, tileTop] = fields;
+  ThrowUnless(tileWidth > 0 && tileHeight > 0 && tileLeft < right && tileTop < bottom,
+              kBadFileFormat);
+  const uint64_t columns = (right - tileLeft + tileWidth - 1) / tileWidth;
+  const uint64_t rows = (bottom - tileTop + tileHeight - 1) / tileHeight;
+  ThrowUnless(columns * rows <= input.size() / kShortestTileBytes, kBadFileFormat);
+  ThrowUnless(ReadBigEndian(input, 2) <= kMostComponents, kBadFilePixelDepth);
+  return columns * rows;
+}
+
+// The library would leave missing tiles black.
+void CheckTilesExist(Input& input, uint64_t firstSegment, size_t count) {
+  constexpr uint64_t kStartOfTilePart = 0xFF90;
+  std::set<uint64_t> found;
+  for (uint64_t segment = firstSegment; found.size() < count;) {
+    input.Seek(segment);
+    const uint64_t marker = ReadBigEndian(input, 2);
+    uint64_t length = 2 + ReadBigEndian(input, 2);
+    if (marker == kStartOfTilePart) {
+      found.insert(ReadBigEndian(input, 2));
+      length = ReadBigEndian(input, 4);
+    }
+    segment += length ? length : input.size();  // 0: the part runs to the end
+  }
 }
 
 // Grey or red, green and blue at full resolution; further components are dropped.
@@ -154,6 +212,12 @@ opj_cparameters_t ParametersOf(const GRImage_struct* image, const Jpeg2000Option
 
 void DecodeJpeg2000(Input& input, Picture& picture) {
   const bool bareCodestream = ungetc(getc(input.stream()), input.stream()) == 0xFF;
+  if (!bareCodestream) SeekCodestream(input);
+  const uint64_t firstSegment = input.position() + 2;  // behind the start marker
+  const size_t tiles = CheckedTileCount(input, firstSegment);
+  if (picture.image) CheckTilesExist(input, firstSegment, tiles);
+  input.Seek(0);
+
   const Codec codec(opj_create_decompress(bareCodestream ? OPJ_CODEC_J2K : OPJ_CODEC_JP2));
   const Stream stream(opj_stream_create(kStreamBuffer, /*p_is_input=*/true));
   Connect(stream, input);
@@ -169,7 +233,11 @@ void DecodeJpeg2000(Input& input, Picture& picture) {
   }
   const Planes planes(header);
   const uint64_t limit = CompressedPixelLimit(input);
-  if (!Begin(picture, *planes, limit * 4 / std::max(4u, planes->numcomps))) return;
+  if (!Begin(picture, *planes, limit)) return;
+  for (const opj_image_comp_t& component : std::span(planes->comps, planes->numcomps)) {
+    ThrowUnless(uint64_t{component.w} * component.h <= limit * 4 / std::max(4u, planes->numcomps),
+                kBadFileFormat);
+  }
   ThrowUnless(opj_decode(codec, stream, planes) && opj_end_decompress(codec, stream),
               kBadFileFormat);
   // A palette or a colour space in the file shows only now.

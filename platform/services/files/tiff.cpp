@@ -1,12 +1,19 @@
 #include <tiffio.h>
 
 #include <array>
-#include <cstring>
 
 #include "platform/services/files/codecs.h"
+#include "platform/services/pixel_buffer.h"
 
 namespace ImageFiles {
 namespace {
+
+// The library knows more, but some of those decoders take minutes over a damaged strip, end the
+// process when memory is short, or leave pixels out without a word.
+constexpr int kReadableSchemes[] = {
+    COMPRESSION_NONE,     COMPRESSION_PACKBITS,  COMPRESSION_LZW,      COMPRESSION_ADOBE_DEFLATE,
+    COMPRESSION_DEFLATE,  COMPRESSION_ZSTD,      COMPRESSION_LZMA,     COMPRESSION_JPEG,
+    COMPRESSION_CCITTRLE, COMPRESSION_CCITTFAX3, COMPRESSION_CCITTFAX4};
 
 // An open file of the library, on an Input or an Output. It prints nothing.
 class Session {
@@ -45,16 +52,20 @@ class Session {
   static toff_t Seek(thandle_t handle, toff_t offset, int origin) {
     Session& self = Of(handle);
     if (origin == SEEK_END) offset += Size(handle);
-    if (origin == SEEK_CUR)
+    if (origin == SEEK_CUR) {
       offset += self.input_ ? self.input_->position() : self.output_->position();
+    }
     if (self.output_) self.output_->Seek(offset);
     if (self.output_ || self.input_->TrySeek(offset)) return offset;
     self.cutOff = true;
     return toff_t(-1);
   }
-  static int Complain(TIFF*, void* handle, const char* module, const char*, va_list) {
-    // Before it decodes a strip, the library remarks on harmless habits of other writers.
-    if (!module || !std::string_view(module).ends_with("PreDecode")) Of(handle).warned = true;
+  static int Complain(TIFF*, void* handle, const char* module, const char* text, va_list) {
+    // Before it decodes a strip, the library remarks on harmless habits of other writers, and on a
+    // JPEG picture that is too small to fill the strip.
+    const bool harmless = module && std::string_view(module).ends_with("PreDecode") &&
+                          !std::string_view(text).starts_with("Improper JPEG strip");
+    Of(handle).warned |= !harmless;
     return 1;
   }
 
@@ -94,7 +105,7 @@ class Decoder {
 
   void Decode(Picture& picture) {
     const uint32_t type = ImageType();
-    if (picture.image) CheckBlocksExist();
+    if (picture.image) CheckBlocks();
     const uint64_t limit = compression_ == COMPRESSION_NONE
                                ? input_.size() * 8 / (bits_ * (planar_ ? 1 : samples_))
                                : CompressedPixelLimit(input_);
@@ -102,7 +113,6 @@ class Decoder {
     if (photometric_ == PHOTOMETRIC_PALETTE) picture.palette = Palette();
 
     const auto rows = WritableBytesOf(picture.image);
-    if (IsColour(type)) ThrowIfError(ClearImage(picture.image));
     ReadBlocks(rows, BytesPerPixel(type));
     for (int y = 0; y < rows.height; ++y) {
       if (bits_ < 8 && picture.palette.empty()) {
@@ -123,8 +133,9 @@ class Decoder {
       if (bits_ == 8) return OVRA_IMAGE_RGB32;
       if (bits_ == 16) return OVRA_IMAGE_RGBU64;
     }
-    if ((grey || photometric_ == PHOTOMETRIC_PALETTE) && natural && byteOrLess)
+    if ((grey || photometric_ == PHOTOMETRIC_PALETTE) && natural && byteOrLess) {
       return OVRA_IMAGE_U8;
+    }
     if (grey && bits_ == 16 && natural) return OVRA_IMAGE_U16;
     if (grey && bits_ == 16 && format == SAMPLEFORMAT_INT) return OVRA_IMAGE_I16;
     if (grey && bits_ == 32 && format == SAMPLEFORMAT_IEEEFP) return OVRA_IMAGE_FLOAT;
@@ -141,8 +152,9 @@ class Decoder {
     return palette;
   }
 
-  // A damaged size asks for more strips or tiles than the file lists.
-  void CheckBlocksExist() const {
+  void CheckBlocks() const {
+    ThrowUnless(std::ranges::count(kReadableSchemes, compression_) > 0, kBadFileFormat);
+    // A damaged size asks for more strips or tiles than the file lists.
     const uint32_t count = tiled_ ? TIFFNumberOfTiles(tiff_) : TIFFNumberOfStrips(tiff_);
     for (uint32_t i = 0; i < count; ++i) {
       ThrowUnless(TIFFGetStrileByteCount(tiff_, i) > 0, kBadFileFormat);
@@ -152,24 +164,25 @@ class Decoder {
   void ReadBlocks(Plane<uint8_t> rows, int pixelBytes) {
     const uint64_t blockWidth = tiled_ ? tiff_.Field<uint32_t>(TIFFTAG_TILEWIDTH) : width_;
     const uint64_t blockHeight =
-        tiled_ ? tiff_.Field<uint32_t>(TIFFTAG_TILELENGTH)
-               : std::min(height_, tiff_.Field<uint32_t>(TIFFTAG_ROWSPERSTRIP));
+        tiled_ ? tiff_.Field<uint32_t>(TIFFTAG_TILELENGTH) : std::min(height_, rowsPerStrip_);
     ThrowUnless(blockWidth * blockHeight - 1 < CompressedPixelLimit(input_), kBadFileFormat);
     const size_t rowBytes = (blockWidth * (planar_ ? 1 : samples_) * bits_ + 7) / 8;
     ThrowUnless(rowBytes <= CompressedPixelLimit(input_) * 8 / blockHeight, kBadFileFormat);
-    const auto block = std::make_unique_for_overwrite<uint8_t[]>(rowBytes * blockHeight);
+    // Zero, so that no damaged strip shows old memory; untouched, so that a false size costs none.
+    const PixelBuffer buffer(rowBytes * blockHeight);
+    auto* const block = reinterpret_cast<uint8_t*>(buffer.data());
     const auto read = tiled_ ? TIFFReadEncodedTile : TIFFReadEncodedStrip;
 
     tiff_.warned = false;
     for (int plane = 0; plane < (planar_ ? Channels() : 1); ++plane) {
       for (uint64_t top = 0; top < height_; top += blockHeight) {
         const size_t height = std::min(blockHeight, height_ - top);
+        if (!tiled_ && height < rowsPerStrip_) AllowForPadding();
         const tmsize_t size = rowBytes * (tiled_ ? blockHeight : height);
         for (uint64_t left = 0; left < width_; left += blockWidth) {
           const uint32_t index = tiled_ ? TIFFComputeTile(tiff_, left, top, 0, plane)
                                         : TIFFComputeStrip(tiff_, top, plane);
-          ThrowUnless(read(tiff_, index, block.get(), size) == size && !tiff_.warned,
-                      kBadFileFormat);
+          ThrowUnless(read(tiff_, index, block, size) == size && !tiff_.warned, kBadFileFormat);
           for (size_t y = 0; y < height; ++y) {
             Place(&block[y * rowBytes], plane, std::min(blockWidth, width_ - left),
                   rows.row(int(top + y)) + left * pixelBytes);
@@ -177,6 +190,13 @@ class Decoder {
         }
       }
     }
+  }
+
+  // Some writers pad the last strip to the full height. The library's faster inflater then stops
+  // short of the last pixels and reports success.
+  void AllowForPadding() {
+    if (compression_ != COMPRESSION_ADOBE_DEFLATE && compression_ != COMPRESSION_DEFLATE) return;
+    TIFFSetField(tiff_, TIFFTAG_DEFLATE_SUBCODEC, DEFLATE_SUBCODEC_ZLIB);
   }
 
   int Channels() const { return photometric_ == PHOTOMETRIC_RGB ? 3 : 1; }
@@ -201,8 +221,7 @@ class Decoder {
     } else if (planar_) {
       for (size_t x = 0; x < count; ++x) out[4 * x + 2 - plane] = in[x];
     } else {
-      for (; count > 0; --count, in += step, out += 4)
-        out[0] = in[2], out[1] = in[1], out[2] = in[0];
+      for (; count > 0; --count, in += step, out += 4) std::reverse_copy(in, in + 3, out);
     }
   }
 
@@ -210,6 +229,7 @@ class Decoder {
   Session tiff_;
   const uint32_t width_ = tiff_.Field<uint32_t>(TIFFTAG_IMAGEWIDTH);
   const uint32_t height_ = tiff_.Field<uint32_t>(TIFFTAG_IMAGELENGTH);
+  const uint32_t rowsPerStrip_ = tiff_.Field<uint32_t>(TIFFTAG_ROWSPERSTRIP);
   const int bits_ = tiff_.Field<uint16_t>(TIFFTAG_BITSPERSAMPLE);
   const int samples_ = tiff_.Field<uint16_t>(TIFFTAG_SAMPLESPERPIXEL, 1);
   const int compression_ = tiff_.Field<uint16_t>(TIFFTAG_COMPRESSION);
