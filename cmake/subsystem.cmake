@@ -4,7 +4,7 @@
 #   *_standin.cpp  nothing: testing/ builds these into modules of their own
 #   other *.cpp    the library
 
-# All code of the library, for the shared library and for tests, which also call what is hidden.
+# All code of the library for tests, which also call what is hidden.
 add_library(zr_engines INTERFACE)
 target_link_libraries(zr_engines INTERFACE zr_options)
 
@@ -27,6 +27,7 @@ function(subsystem folder)
   if(sources)
     add_library(zr_${name} OBJECT ${sources})
     target_link_libraries(zr_${name} PRIVATE zr_options)
+    set_property(GLOBAL APPEND PROPERTY ZR_OBJECTS $<TARGET_OBJECTS:zr_${name}>)
     target_link_libraries(zr_engines INTERFACE $<TARGET_OBJECTS:zr_${name}>)
     add_dependencies(zr_engines zr_${name})
   endif()
