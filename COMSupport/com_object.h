@@ -23,14 +23,18 @@ class CZRComObject : public First, public Others... {
  public:
   HRESULT QueryInterface(const GUID& interfaceId, void** out) override {
     if (!out) return E_POINTER;
-    *out = nullptr;
-    if (interfaceId == IUnknown::kInterfaceId || interfaceId == First::kInterfaceId) {
-      *out = static_cast<First*>(this);
+    const std::pair<GUID, void*> interfaces[] = {
+        {IUnknown::kInterfaceId, static_cast<First*>(this)},
+        {First::kInterfaceId, static_cast<First*>(this)},
+        {Others::kInterfaceId, static_cast<Others*>(this)}...};
+    for (const auto& [id, object] : interfaces) {
+      if (id != interfaceId) continue;
+      AddRef();
+      *out = object;
+      return S_OK;
     }
-    ((interfaceId == Others::kInterfaceId ? void(*out = static_cast<Others*>(this)) : void()), ...);
-    if (!*out) return E_NOINTERFACE;
-    AddRef();
-    return S_OK;
+    *out = nullptr;
+    return E_NOINTERFACE;
   }
 
   uint32_t AddRef() final { return ++references_; }

@@ -2,7 +2,7 @@
 //
 //   inline constexpr ExtraInfoClass kFlatFieldClass{
 //       .id = MakeGuid("9CA7C8B8-8476-479D-8CFF-547EA0EC5947"),
-//       .version = 0x111000, .tooNew = kDataTooNew, .kind = kInfoFlatField};
+//       .version = 0x111000, .tooNew = kGradingOrFlatFieldTooNew, .kind = kInfoFlatField};
 //   using FlatFieldExtraInfo = PXExtraInfo<kFlatFieldClass, std::shared_ptr<FlatFieldData>>;
 //
 // and a line in registered_classes.cpp. A class that differs derives and overrides.

@@ -21,8 +21,9 @@ struct PerspectiveMapping {
   ProjectiveMatrix H;  // its inverse, with H[8] = 1
 };
 
-// The least-squares mapping of two lists of one length. Points that fix no invertible mapping give
-// kNoSolution or kCalibrationTooFewPoints; a failure leaves `mapping` alone.
+// The least-squares mapping of two lists of one length. Fewer than four pairs, or a result that
+// cannot be inverted, give kCalibrationTooFewPoints or kNoSolution and leave `mapping` alone. How
+// well the result fits is not checked: coinciding points can give an arbitrary one.
 Status EstimateProjectionFromPointPairs(std::span<const PointDouble> first,
                                         std::span<const PointDouble> second,
                                         PerspectiveMapping& mapping);

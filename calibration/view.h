@@ -14,7 +14,7 @@ class CalibrationSource {
  public:
   // Without perspective or distortion.
   virtual bool IsLinear() const = 0;
-  // 0 or 1: the two senses of the y axis.
+  // 1 when the real-world y axis runs as the image's does, 0 when it is mirrored.
   virtual uint32_t GetAxisDirection() const = 0;
   // Converts in place and tells whether the calibration holds there. Failures are thrown.
   virtual bool Transform(PointDouble& point, Towards direction, WorldUnits units) const = 0;

@@ -35,6 +35,7 @@ function(subsystem folder)
     add_executable(${name}_test ${tests})
     target_link_libraries(${name}_test PRIVATE zr_testing GTest::gmock GTest::gtest_main)
     target_compile_options(${name}_test PRIVATE -O1)  # compiles in half the time
+    set_target_properties(${name}_test PROPERTIES ENABLE_EXPORTS ON)  # for STAND_IN functions
     gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
                          PROPERTIES TIMEOUT 300)
     add_dependencies(tests ${name}_test)

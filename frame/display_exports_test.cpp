@@ -24,6 +24,19 @@ TEST(Display, KeepsItsOwnCopyOfTheImageUntilItIsDisposedOf) {
   EXPECT_EQ(Ord_77(display, &centre), kNullPointer);
 }
 
+TEST(Display, EachSwitchHasItsOwnNumber) {
+  using D = Display_struct;
+  const std::pair<int32_t (*)(D*, uint32_t), bool D::*> switches[] = {
+      {Ord_16, &D::showCoordinates},   {Ord_17, &D::showColour},   {Ord_19, &D::showIndicators},
+      {Ord_66, &D::showScrollBars},    {Ord_287, &D::showToolbar}, {Ord_71, &D::autoDelete},
+      {Ord_232, &D::contextSensitive}, {Ord_309, &D::nonTearing},  {Ord_356, &D::zoomToFit}};
+  for (const auto& [set, field] : switches) {
+    const auto display = NewDisplay();
+    EXPECT_EQ(set(display.get(), 256), kSuccess);
+    EXPECT_TRUE(*display.*field);
+  }
+}
+
 TEST(Display, ElementsAreCopiedInAndOut) {
   const auto owner = NewDisplay();
   Display_struct* display = owner.get();

@@ -1,16 +1,19 @@
-#include <dlfcn.h>
 #include <pthread.h>
 
+#include <cstring>
 #include <set>
+#include <stdexcept>
 
+#include "frame/errors.h"
 #include "frame/roi_result.h"
 #include "ovra/images.h"
-#include "platform/host/runtime_calls.h"
+#include "platform/host/driver_module.h"
 #include "platform/host/runtime_module.h"
 #include "platform/host/windows/image_control.h"
 #include "platform/host/windows/overlay_objects.h"
 #include "private/host.h"
 #include "testing/checks.h"
+#include "testing/stand_in.h"
 
 TEST(HostHooks, TheThreadsRunTimeGoesBeforeTheStoredOne) {
   int stored, ofThread;
@@ -26,19 +29,6 @@ TEST(HostHooks, TheThreadsRunTimeGoesBeforeTheStoredOne) {
   EXPECT_EQ(FindGWRuntimeModule(), &stored);
   SetGWRTModule(nullptr);
   pthread_key_delete(key);
-}
-
-TEST(HostHooksDeathTest, AMissingRunTimeOrFunctionEndsTheProcess) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT((void)HostDisposeHandle(nullptr), testing::ExitedWithCode(1),
-              "was not called from a Glyphwork process");
-  void* standIn = dlopen(nullptr, RTLD_LAZY);  // it has the C library's functions, at least
-  SetGWRTModule(standIn);
-  EXPECT_EQ(CallHost("abs", -5), 5);
-  EXPECT_EXIT((void)HostRemoveSession({}), testing::ExitedWithCode(1),
-              "could not locate \"GWRTRemoveSession\"");
-  SetGWRTModule(nullptr);
-  dlclose(standIn);
 }
 
 TEST(HostHooks, TheCallbackTableIsFilledAsFarAsItReaches) {
@@ -69,7 +59,34 @@ TEST(HostHooks, OverlaysAndRegionsAreToldApartWhileTheyLive) {
   EXPECT_FALSE(UP_CheckROI(roi) || UP_CheckOverlay(overlay));
 }
 
-TEST(HostHooks, AMissingDriverIsAnErrorCode) {
-  EXPECT_EQ(UP_CloseZROVRA(1, 1), kAcquisitionDriverFailed);
-  EXPECT_EQ(Outcome(ovraReleaseImage(1)), kAcquisitionDriverFailed);
+constexpr uint32_t kUnknownId = 0xBFF60002;
+
+// A driver with interface 1 and session 2, which throws for session 3.
+STAND_IN uint32_t imgClose(uint32_t id, uint32_t freeResources) {
+  return id == 1 && freeResources == 5 ? 0 : kUnknownId;
+}
+STAND_IN uint32_t imgSessionReleaseBuffer(uint32_t session) {
+  if (session == 3) throw kNoPixels;
+  return session == 2 ? 0 : kUnknownId;
+}
+STAND_IN uint32_t imgShowError(uint32_t status, char* text) {
+  if (status != kUnknownId) throw std::runtime_error("no text");
+  std::strcpy(text, "No such id.");
+  return 0;
+}
+
+TEST(HostHooks, TheDriversStatusPassesAndAnyOtherFailureIsOneCode) {
+  EXPECT_EQ(UP_CloseZROVRA(1, 5), kAcquisitionDriverFailed);
+  EXPECT_EQ(Outcome(ovraReleaseImage(2)), kAcquisitionDriverFailed);
+
+  SetDriverModule(ThisProgram());
+  EXPECT_EQ(UP_CloseZROVRA(1, 5), kSuccess);
+  EXPECT_EQ(UP_CloseZROVRA(5, 1), Status(kUnknownId));
+  EXPECT_EQ(Outcome(ovraReleaseImage(2)), kSuccess);
+  EXPECT_EQ(Outcome(ovraReleaseImage(1)), Status(kUnknownId));
+  EXPECT_EQ(Outcome(ovraReleaseImage(3)), kAcquisitionDriverFailed);
+  EXPECT_EQ(CallDriver("imgMissing"), kAcquisitionDriverFailed);
+  EXPECT_EQ(ErrorText(Status(kUnknownId)), "No such id.");
+  EXPECT_EQ(ErrorText(Status(kUnknownId + 1)), ErrorText(kUnknownError));
+  SetDriverModule(nullptr);
 }

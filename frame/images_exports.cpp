@@ -1,4 +1,3 @@
-#include "frame/adopted_result.h"
 #include "frame/export.h"
 #include "operators/pixel_range.h"
 #include "ovra/images.h"

@@ -42,6 +42,17 @@ CallerResult<T> CopyToCaller(std::span<const T> elements) {
   return result;
 }
 
+// Makes an object a result that ovraDispose gives to kDispose. A failure does so at once.
+template <auto kDispose, class T>
+CallerResult<T> AdoptForCaller(T* object) {
+  const DisposeProc dispose = [](void* self, void*) { return kDispose(static_cast<T*>(self)); };
+  if (const Status status = RegisterDisposeProc(object, nullptr, dispose)) {
+    (void)kDispose(object);
+    throw status;
+  }
+  return CallerResult<T>(object);
+}
+
 // Writes an output that the caller may have declined with a null pointer.
 template <class T, class Value>
 void SetIfGiven(T* output, const Value& value) {

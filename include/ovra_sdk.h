@@ -5,3 +5,4 @@
 #include "sdk/calls.h"
 #include "sdk/locks.h"
 #include "sdk/objects.h"
+#include "sdk/user_data.h"

@@ -22,12 +22,14 @@ void BM_InterlaceSeparate(benchmark::State& state) {
 }
 BENCHMARK(BM_InterlaceSeparate)->Apply(SidesAndCores);
 
+template <class P>
 void BM_ImageToArray(benchmark::State& state) {
-  const TestImage image = RandomImage<PixelU8>(state.range(0), state.range(0));
-  MeasurePixels(state, 2, [&] {
+  const TestImage image = RandomImage<P>(state.range(0), state.range(0));
+  MeasurePixels(state, 2 * sizeof(ValueOf<P>), [&] {
     ovraDispose(ovraImageToArray(image, {0, 0, INT32_MAX, INT32_MAX}, nullptr, nullptr));
   });
 }
-BENCHMARK(BM_ImageToArray)->Apply(SidesAndCores);
+BENCHMARK(BM_ImageToArray<PixelU8>)->Apply(SidesAndCores);
+BENCHMARK(BM_ImageToArray<PixelFloat32>)->Apply(SidesAndCores);
 
 }  // namespace

@@ -11,50 +11,80 @@
 namespace {
 
 // Counts integers from `lowest` on. Neighbouring pixels are often equal, and an increment would
-// wait for the one before it; so they take turns at copies of the table, while those fit the cache.
+// wait for the one before it; so they take turns at copies of the table, as many as repay the cache
+// they take and the time to add them up.
 class Tally {
  public:
-  Tally(int lowest, size_t size)
+  static constexpr size_t kTurns = 4;
+
+  // Passed by value, so that it stays in registers.
+  struct Counter {
+    uint32_t* copies[kTurns];
+    std::ptrdiff_t lowest;  // 0 but for 16-bit values
+
+    // `masks` is one mask or none.
+    template <size_t kCount, class T, class... Masks>
+    KERNEL_INLINE void Count(const T* values, Masks... masks) const {
+#pragma GCC unroll 32
+      for (size_t i = 0; i < kCount; ++i)
+        copies[i % kTurns][values[i] - (sizeof(T) == 2 ? lowest : 0)] += ((masks[i] != 0) && ...);
+    }
+  };
+
+  Tally(int lowest, size_t size, size_t expectedValues)
       : lowest_(lowest),
         size_(size),
-        stride_(size <= kLargestCopied ? size + kStagger : 0),
-        counts_(size + (kCopies - 1) * stride_) {}
+        copyCount_(CopiesFor(size, expectedValues)),
+        counts_(copyCount_ * (size + kStagger)) {}
 
-  // `masks` is one mask or none.
-  template <class T, class... Masks>
-  void Count(std::span<const T> values, Masks... masks) {
-    int32_t* copies[kCopies];
-    for (size_t i = 0; i < kCopies; ++i) copies[i] = counts_.data() + i * stride_;
-    const std::ptrdiff_t lowest = sizeof(T) == 2 ? lowest_ : 0;
-    const auto count = [&](size_t copy, size_t x) {
-      copies[copy][values[x] - lowest] += ((masks[x] != 0) && ...);
-    };
-    size_t x = 0;
-    for (; x + 2 * kCopies <= values.size(); x += 2 * kCopies) {
-      for (size_t i = 0; i < 2 * kCopies; ++i) count(i % kCopies, x + i);
-    }
-    for (; x < values.size(); ++x) count(0, x);
+  Counter counter() {
+    Counter counter{{}, lowest_};
+    for (size_t i = 0; i < kTurns; ++i) counter.copies[i] = Copy(i % copyCount_);
+    return counter;
   }
 
   // Ends the counting. Empty totals take the table over.
-  void MoveInto(std::vector<int32_t>& totals) {
-    const auto add = [&](const int32_t* from, int32_t* to) {
+  void MoveInto(std::vector<uint32_t>& totals) {
+    const auto add = [&](const uint32_t* from, uint32_t* to) {
       std::transform(from, from + size_, to, to, std::plus{});
     };
-    for (size_t copy = 1; copy < kCopies && stride_; ++copy)
-      add(&counts_[copy * stride_], counts_.data());
+    for (size_t i = 1; i < copyCount_; ++i) add(Copy(i), Copy(0));
     counts_.resize(size_);
     totals.empty() ? totals.swap(counts_) : add(counts_.data(), totals.data());
   }
 
  private:
-  static constexpr size_t kCopies = 4, kLargestCopied = 4096;
   static constexpr size_t kStagger = 16;  // keeps equal entries from lying whole pages apart
 
-  int lowest_;  // 0 but for 16-bit values
-  size_t size_, stride_;
-  std::vector<int32_t> counts_;
+  static size_t CopiesFor(size_t size, size_t expectedValues) {
+    if (size <= 4096) return kTurns;
+    return expectedValues >= 8 * size ? 2 : 1;
+  }
+  uint32_t* Copy(size_t i) { return &counts_[i * (size_ + kStagger)]; }
+
+  int lowest_;
+  size_t size_, copyCount_;
+  std::vector<uint32_t> counts_;
 };
+
+// Counting leaves the memory idle, so the next row is fetched meanwhile.
+template <class T>
+KERNEL_INLINE void PrefetchBelow(Plane<const T> pixels, std::ptrdiff_t x, int y) {
+  __builtin_prefetch(pixels.row(std::min(y + 1, pixels.height - 1)) + x);
+}
+
+template <class T, class... Masks>
+void CountPixels(Plane<const T> pixels, Tally::Counter counter, Masks... masks) {
+  constexpr int kRun = 16;
+  for (int y = 0; y < pixels.height; ++y) {
+    int x = 0;
+    for (; x <= pixels.width - kRun; x += kRun) {
+      PrefetchBelow(pixels, x, y);
+      counter.Count<kRun>(pixels.row(y) + x, masks.row(y) + x...);
+    }
+    for (; x < pixels.width; ++x) counter.Count<1>(pixels.row(y) + x, masks.row(y) + x...);
+  }
+}
 
 struct IntegerRange {
   int low, high;
@@ -63,18 +93,14 @@ struct IntegerRange {
 
 // How often each value of `present`, which covers all the record's pixels, lies under the mask.
 template <class T>
-std::vector<int32_t> CountValues(const PixelOperationRecord& record, IntegerRange present) {
-  std::vector<int32_t> totals;
+std::vector<uint32_t> CountValues(const PixelOperationRecord& record, IntegerRange present) {
+  std::vector<uint32_t> totals;
   std::mutex mutex;
   ParallelRows(record.height, size_t{4} * record.width, [&](int begin, int end) {
-    Tally tally(present.low, present.size());
-    for (int y = begin; y < end; ++y) {
-      if (record.integerConstant) {
-        tally.Count(FirstOf<T>(record).line(y), SecondOf<uint8_t>(record).row(y));
-      } else {
-        tally.Count(FirstOf<T>(record).line(y));
-      }
-    }
+    const PixelOperationRecord band = record.Part(0, begin, record.width, end - begin);
+    Tally tally(present.low, present.size(), size_t(band.width) * band.height);
+    record.integerConstant ? CountPixels(FirstOf<T>(band), tally.counter(), SecondOf<uint8_t>(band))
+                           : CountPixels(FirstOf<T>(band), tally.counter());
     const std::lock_guard lock(mutex);
     tally.MoveInto(totals);
   });
@@ -82,7 +108,7 @@ std::vector<int32_t> CountValues(const PixelOperationRecord& record, IntegerRang
 }
 
 // `counts` are those of the values from `first` on; neither end is 0.
-KERNEL Moments MomentsOfCounts(std::span<const int32_t> counts, int first) {
+KERNEL Moments MomentsOfCounts(std::span<const uint32_t> counts, int first) {
   int64_t count = 0, sum = 0, squares = 0;
   for (int i = 0; i < int(counts.size()); ++i) {
     const int64_t value = first + i, weighted = counts[i] * value;
@@ -95,7 +121,7 @@ KERNEL Moments MomentsOfCounts(std::span<const int32_t> counts, int first) {
 
 // A value v stands for the interval from v to v + 1 and goes to the class of its middle; to the
 // lower one when that lies on a boundary.
-void FoldIntoClasses(std::span<const int32_t> counts, int first, IntegerRange range,
+void FoldIntoClasses(std::span<const uint32_t> counts, int first, IntegerRange range,
                      std::span<int32_t> classes) {
   auto next = counts.begin();
   for (int64_t c = 0; next != counts.end(); ++c) {
@@ -121,16 +147,16 @@ Counted CountIntegers(const PixelOperationRecord& record, PixelValueRange asked,
   if (sizeof(T) == 1 && range.high == 0) range.high = kHighest;
   range = {std::max(range.low, kLowest), std::min(range.high, kHighest)};
 
-  // Few 16-bit images use their whole range, and a small table repays the scan.
+  // Few 16-bit images use their whole range. In a small image, a small table repays the scan.
   IntegerRange present{kLowest, kHighest};
-  if (sizeof(T) == 2) {
+  if (sizeof(T) == 2 && int64_t{record.width} * record.height < 1 << 21) {
     PixelOperationRecord unmasked = record;
     unmasked.integerConstant = 0;
     PixelValueRange found;
     ThrowIfError(FindPixelValueRange(unmasked, &found));
     present = {int(found.minimum), int(found.maximum)};
   }
-  const std::vector<int32_t> all = CountValues<T>(record, present);
+  const std::vector<uint32_t> all = CountValues<T>(record, present);
 
   IntegerRange used{std::max(range.low, present.low), std::min(range.high, present.high)};
   while (used.size() > 0 && all[used.low - present.low] == 0) ++used.low;
@@ -142,26 +168,38 @@ Counted CountIntegers(const PixelOperationRecord& record, PixelValueRange asked,
   return {MomentsOfCounts(counts, used.low), float(range.low), float(range.size())};
 }
 
+constexpr int kLanes = 32;  // two cache lines
+
 // Gives a pixel that does not count the class after the last. The moments are without their count.
-template <class... Masks>
+// An empty mask is none. `scratch` has room for a row in whole blocks of kLanes, and ends in NaN.
 KERNEL __attribute__((flatten)) Moments ClassifyFloats(Plane<const float> pixels,
+                                                       Plane<const uint8_t> mask,
                                                        PixelValueRange range, int classCount,
-                                                       Tally& tally, Masks... masks) {
-  constexpr int kLanes = 128;
+                                                       Tally::Counter counter, float* scratch) {
   constexpr float kLargestInt = 0x1p31f - 128;
   const float factor = float(classCount) / (range.maximum - range.minimum);
-  alignas(64) double sums[kLanes] = {}, squares[kLanes] = {};
-  alignas(64) float lows[kLanes], highs[kLanes];
-  alignas(64) int32_t classes[kLanes];
+  double sums[kLanes] = {}, squares[kLanes] = {};
+  float lows[kLanes], highs[kLanes];
   std::fill_n(lows, kLanes, INFINITY);
   std::fill_n(highs, kLanes, -INFINITY);
+
+  // A block is counted a round after it was classified, so that scalar and vector work overlap.
+  alignas(64) int32_t blocks[2][kLanes];
+  int32_t *classes = blocks[0], *waiting = blocks[1];
+  std::fill_n(waiting, kLanes, classCount);
   for (int y = 0; y < pixels.height; ++y) {
+    const int firstCopied = mask.empty() ? pixels.width / kLanes * kLanes : 0;
+    LANES for (int x = firstCopied; x < pixels.width; ++x) {
+      const float pixel = pixels(x, y);
+      scratch[x] = mask.empty() || mask(x, y) ? pixel : NAN;
+    }
     for (std::ptrdiff_t x = 0; x < pixels.width; x += kLanes) {
-      const int count = int(std::min<std::ptrdiff_t>(kLanes, pixels.width - x));
-      LANES for (int i = 0; i < count; ++i) {
-        const float pixel = pixels.row(y)[x + i], low = lows[i], high = highs[i];
-        const bool counts = (pixel >= range.minimum) & (pixel <= range.maximum) &
-                            ((masks.row(y)[x + i] != 0) && ...);
+      const float* block = (x < firstCopied ? pixels.row(y) : scratch) + x;
+      PrefetchBelow(pixels, x, y);
+      PrefetchBelow(pixels, x + kLanes / 2, y);
+      LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
+        const float pixel = block[i], low = lows[i], high = highs[i];
+        const bool counts = (pixel >= range.minimum) & (pixel <= range.maximum);
         const float position = (pixel - range.minimum) * factor;  // NaN in a range of one value
         const int inside = int(std::min(kLargestInt, std::max(0.f, position)));
         classes[i] = counts ? std::min(inside, classCount - 1) : classCount;
@@ -171,9 +209,12 @@ KERNEL __attribute__((flatten)) Moments ClassifyFloats(Plane<const float> pixels
         lows[i] = extreme < low ? extreme : low;
         highs[i] = extreme > high ? extreme : high;
       }
-      tally.Count(std::span<const int32_t>(classes, count));
+      counter.Count<kLanes>(waiting);
+      std::swap(classes, waiting);
     }
   }
+  counter.Count<kLanes>(waiting);
+
   Moments all;
   for (int i = 0; i < kLanes; ++i) all.Add({0, sums[i], squares[i], lows[i], highs[i]});
   return all;
@@ -186,17 +227,17 @@ Counted CountFloats(const PixelOperationRecord& record, PixelValueRange range,
   // Bands of a fixed height fix the order of the sums.
   constexpr int kBandHeight = 32;
   std::vector<Moments> bands((record.height - 1) / kBandHeight + 1);
-  std::vector<int32_t> totals;
+  std::vector<uint32_t> totals;
   std::mutex mutex;
   ParallelRows(int(bands.size()), size_t{8} * kBandHeight * record.width, [&](int begin, int end) {
-    Tally tally(0, classes.size() + 1);
+    Tally tally(0, classes.size() + 1, size_t(end - begin) * kBandHeight * record.width);
+    std::vector<float> scratch(size_t(record.width) + kLanes, NAN);
     for (int i = begin; i < end; ++i) {
       const int top = i * kBandHeight, height = std::min(kBandHeight, record.height - top);
       const PixelOperationRecord band = record.Part(0, top, record.width, height);
-      const auto classify = [&](auto... masks) {
-        return ClassifyFloats(FirstOf<float>(band), range, int(classes.size()), tally, masks...);
-      };
-      bands[i] = record.integerConstant ? classify(SecondOf<uint8_t>(band)) : classify();
+      const auto mask = record.integerConstant ? SecondOf<uint8_t>(band) : Plane<const uint8_t>{};
+      bands[i] = ClassifyFloats(FirstOf<float>(band), mask, range, int(classes.size()),
+                                tally.counter(), scratch.data());
     }
     const std::lock_guard lock(mutex);
     tally.MoveInto(totals);

@@ -4,42 +4,49 @@
 #include <vector>
 
 #include "operators/masked_transform.h"
-#include "platform/kernels/byte_lookup.h"
+#include "platform/kernels/lookup.h"
 
 namespace {
 
-template <class Entry>
-void LookUpU8(const PixelOperationRecord& record, const Entry* table) {
-  uint8_t bytes[256];
-  std::copy_n(table, 256, bytes);
-  ParallelRows(record.height, size_t{2} * record.width, [&](int begin, int end) {
+template <class T>
+void LookUpOnAllCores(const PixelOperationRecord& record, const T* table) {
+  ParallelRows(record.height, 2 * sizeof(T) * record.width, [&](int begin, int end) {
     const PixelOperationRecord band = record.Part(0, begin, record.width, end - begin);
     const auto mask = record.integerConstant ? SecondOf<uint8_t>(band) : Plane<const uint8_t>{};
-    LookUpBytes(FirstOf<uint8_t>(band), mask, DestinationOf<uint8_t>(band), bytes);
+    LookUpPixels(FirstOf<T>(band), mask, DestinationOf<T>(band), table);
   });
 }
 
+// Entries are cut to the width of a pixel first, which also takes less of the cache.
 template <class Entry>
 void ApplyTable(const PixelOperationRecord& record, const Entry* table) {
   ThrowUnless(IsOneOf<PixelU8, PixelI16, PixelU16>(record.firstType), kTypeNotSupported);
   ThrowUnless(!record.integerConstant || record.secondType == OVRA_IMAGE_U8, kTypeNotSupported);
-  if (record.firstType == OVRA_IMAGE_U8) return LookUpU8(record, table);
-  MapUnderMask<uint16_t>(record, [=](uint16_t pixel) { return uint16_t(table[pixel]); });
+  if (record.firstType == OVRA_IMAGE_U8) {
+    uint8_t bytes[256];
+    std::copy_n(table, 256, bytes);
+    LookUpOnAllCores(record, bytes);
+  } else if constexpr (sizeof(Entry) == 2) {
+    LookUpOnAllCores(record, reinterpret_cast<const uint16_t*>(table));
+  } else {
+    LookUpOnAllCores(record, std::vector<uint16_t>(table, table + 65536).data());
+  }
 }
 
-// Works on a copy of the table, which also takes less of the cache than one of 32 bits.
 template <class Entry>
 void LookUp(const GRImage_struct* source, const GRImage_struct* mask, GRImage_struct* destination,
-            std::span<const Entry> given) {
-  std::vector<int16_t> table(LookupTableSize(source->type));
-  given = given.first(std::min(given.size(), table.size()));
-  if (source->type == OVRA_IMAGE_U8) {
-    std::ranges::transform(given, table.begin(),
-                           [](Entry entry) { return Saturate<uint8_t>(entry); });
-  } else {
-    std::ranges::copy(given, table.begin());
+            std::span<const Entry> table) {
+  const size_t size = LookupTableSize(source->type);
+  std::vector<Entry> completed;  // the caller's table stays as it is
+  if (table.size() < size || source->type == OVRA_IMAGE_U8) {
+    completed.resize(size);
+    std::iota(completed.begin(), completed.end(), 0);
+    std::copy_n(table.begin(), std::min(table.size(), size), completed.begin());
+    if (source->type == OVRA_IMAGE_U8) {
+      for (Entry& entry : completed) entry = Saturate<uint8_t>(entry);
+    }
+    table = completed;
   }
-  std::iota(table.begin() + given.size(), table.end(), int(given.size()));
   TransformUnderMask(source, mask, destination,
                      [&](const PixelOperationRecord& record) { ApplyTable(record, table.data()); });
 }

@@ -41,6 +41,8 @@ RasterLine HostLine(GWHandle line) {
 
 Status GetHostLine(const GRImage_struct* image, const RasterLine& line,
                    const HostGreyArrays& arrays) {
+  // As with colour lines, one that misses the image is no error for any type of image.
+  if (RasterLine inside = line; !ClipLine(image, inside)) return kSuccess;
   return arrays.With(image, [&]<class T>(T, GWHandle values) {
     return GetLineImpl(image, line, *CZRGWArray<T>(values));
   });

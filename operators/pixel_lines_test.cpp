@@ -78,6 +78,17 @@ TEST(PixelLines, AnIndexMeansTheNearestRowOrColumn) {
   EXPECT_TRUE(SamePixels(image, Drawn({"128", "459"})));
 }
 
+TEST(PixelLines, AHostLineOutsideTheImageLeavesTheArrayWhateverTheType) {
+  const PixelLine outside{{-9, -9}, {-1, -1}};
+  const HostArray<uint8_t> values{7};
+  for (uint32_t type : {OVRA_IMAGE_U8, OVRA_IMAGE_RGB32}) {
+    HostError error;
+    GW_GetPixelLine(TestImage(type, 2, 2).ref(), &outside, values, nullptr, nullptr, &error);
+    EXPECT_EQ(error.Take(), kSuccess);
+    EXPECT_EQ(values.elements(), Bytes{7});
+  }
+}
+
 // Each array holds its own value, which tells the one that a function has taken.
 struct HostLists {
   HostArray<uint8_t> u8{1};

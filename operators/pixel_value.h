@@ -31,8 +31,7 @@ T StoredPixel(const PixelValue& value) {
   }
 }
 
-// In all three, a grey value that goes into an integer image loses its fraction and wraps around.
-// A point outside the image is kOutsideImage.
+// A point outside the image is kOutsideImage. Pixels are written as StoredPixel gives them.
 
 // Writes only as many bytes of `value` as the member for the image's type has.
 Status GetPixelImpl(const GRImage_struct* image, Point_struct point, PixelValue* value);

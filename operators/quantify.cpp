@@ -135,6 +135,7 @@ Status Quantify2Impl(const GRImage_struct* image, const GRImage_struct* labels,
       return QuantifyReport2{report, 1};
     });
     if (!labels) global.percent = 100;
+    if (!labels && global.numPixels == 0) global.mean = global.stdDev = 0;
     if (labels && regions.empty()) global.min = global.max = NAN;
     if (view.IsCalibrated()) CalibrateAreas(image, labels, view, global, regions);
   });

@@ -25,7 +25,7 @@ struct QuantifyReport2 : QuantifyReport {
 Status QuantifyRegionsImpl(const GRImage_struct* image, const GRImage_struct* labels,
                            QuantifyReport& global, TypedArray1D<QuantifyReport>& regions);
 // Areas are those of the image's calibration if it has one, else in pixels. When `labels` shows no
-// region, the global extremes are NaN too.
+// region, the global extremes are NaN too; an empty image without labels gives 0, not NaN.
 Status Quantify2Impl(const GRImage_struct* image, const GRImage_struct* labels,
                      QuantifyReport2& global, TypedArray1D<QuantifyReport2>& regions);
 // The same with a calibration that need not be the image's.

@@ -37,18 +37,20 @@ BENCHMARK(BM_Histogram<PixelU16, kTwelveBits>)->Apply(SidesAndCores);
 BENCHMARK(BM_Histogram<PixelFloat32, kNoise>)->Apply(SidesAndCores);
 
 template <class P, class Engine>
-void MeasureTransform(benchmark::State& state, Engine engine) {
-  const TestImage source = SceneOf<P>(state), destination(P::kType);
+void MeasureTransform(benchmark::State& state, Engine engine, Scene scene = kNoise) {
+  const TestImage source = SceneOf<P>(state, scene), destination(P::kType);
   MeasurePixels(state, 2 * sizeof(ValueOf<P>), [&] { ThrowIfError(engine(source, destination)); });
 }
 
-template <class P>
+template <class P, Scene kScene>
 void BM_Lookup(benchmark::State& state) {
   const std::vector<int32_t> table(LookupTableSize(P::kType), 1);
-  MeasureTransform<P>(state, [&](auto& from, auto& to) { return LookupImpl(from, {}, to, table); });
+  MeasureTransform<P>(
+      state, [&](auto& from, auto& to) { return LookupImpl(from, {}, to, table); }, kScene);
 }
-BENCHMARK(BM_Lookup<PixelU8>)->Apply(SidesAndCores);
-BENCHMARK(BM_Lookup<PixelU16>)->Apply(SidesAndCores);
+BENCHMARK(BM_Lookup<PixelU8, kNoise>)->Apply(SidesAndCores);
+BENCHMARK(BM_Lookup<PixelU16, kNoise>)->Apply(SidesAndCores);
+BENCHMARK(BM_Lookup<PixelU16, kTwelveBits>)->Apply(SidesAndCores);
 
 template <class P>
 void BM_Inverse(benchmark::State& state) {

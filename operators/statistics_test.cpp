@@ -65,6 +65,18 @@ TEST(HistogramThreads, AgreesWithThePlainRule) {
   });
 }
 
+TEST(HistogramThreads, ALarge16BitImageIsCountedWithoutAScanForItsRange) {
+  const auto image = GeneratedImage<PixelI16>(2001, 1100, [](int x, int) { return 3 * x - 4000; });
+  for (const int cores : {1, 0}) {
+    const ScopedCores scope(cores);
+    HistogramReport report;
+    ASSERT_EQ(ComputeHistogramImpl(image, nullptr, 2001, {}, report), kSuccess);
+    EXPECT_EQ(Counts(report.histogram.begin(), report.histogram.end()), Counts(2001, 1100));
+    EXPECT_EQ(report.start, -4000);
+    EXPECT_EQ(report.mean, -1000);
+  }
+}
+
 TEST(Histogram, RangesAndClasses) {
   struct Case {
     const char* name;
@@ -183,6 +195,8 @@ TEST(Quantify, OddLabels) {
   EXPECT_EQ(regions[65534].mean, 5);
   ASSERT_EQ(Quantify2Impl(image, Drawn({"."}), global, regions), kSuccess);
   EXPECT_TRUE(regions.empty() && std::isnan(global.min) && std::isnan(global.mean));
+  ASSERT_EQ(Quantify2Impl(TestImage(), nullptr, global, regions), kSuccess);
+  EXPECT_EQ(global.mean, 0);
   EXPECT_EQ(Quantify2Impl(image, ImageOf<PixelFloat32>({{1}}), global, regions), kTypeNotSupported);
 }
 

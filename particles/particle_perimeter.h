@@ -9,6 +9,6 @@
 // `first` is the leftmost pixel of the particle's top row. 0 for a single pixel.
 float TraceParticlePerimeter(const GRImage_struct* image, Point_struct first, bool eightConnected);
 
-// `first` is the leftmost pixel of the hole's top row. Of a hole whose parts meet only at corners,
-// this is the perimeter of the first part.
+// `first` is the leftmost pixel of the hole's top row; from any other pixel the walk may never end.
+// Of a hole whose parts meet only at corners, this is the perimeter of the first part.
 float TraceHolePerimeter(const GRImage_struct* image, Point_struct first);

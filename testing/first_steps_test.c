@@ -6,13 +6,7 @@
 #include <stdlib.h>
 #include <string.h>
 
-#define CHECK(holds) Check(holds, #holds, __LINE__)
-
-static void Check(int holds, const char* what, int line) {
-  if (holds) return;
-  fprintf(stderr, "line %d: %s (last error 0x%X)\n", line, what, (unsigned)ovraGetLastError());
-  exit(1);
-}
+#include "c_check.h"
 
 static int FailedWith(int code, const char* function) {
   char* name = ovraGetLastErrorFunc();

@@ -1,4 +1,3 @@
-#include "frame/adopted_result.h"
 #include "frame/export.h"
 #include "frame/sdk/host_tag.h"
 #include "platform/services/arrays.h"

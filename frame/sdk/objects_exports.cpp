@@ -1,8 +1,5 @@
-#include <memory>
-
 #include "frame/export.h"
 #include "platform/services/errors.h"
-#include "platform/services/extra_info.h"
 #include "platform/services/thread_safe_objects.h"
 #include "platform/services/threads.h"
 #include "sdk/objects.h"
@@ -16,8 +13,8 @@ struct UserDisposal {
 
 Status DisposeUserObject(void* object, void* record) {
   SetThreadCore(ThreadTag::kC);
-  const std::unique_ptr<UserDisposal> disposal(static_cast<UserDisposal*>(record));
-  if (disposal->procedure(object, disposal->context)) return kSuccess;
+  const auto [procedure, context] = *static_cast<UserDisposal*>(record);
+  if (procedure(object, context)) return kSuccess;
   const Status recorded = QBX_GetLastError();
   return recorded != kSuccess ? recorded : kGeneralFailure;
 }
@@ -50,28 +47,9 @@ extern "C" int ovraSDKDestroyAllThreadSafeObjects(ObjectKind kind) {
 extern "C" int ovraSDKRegisterDisposalProcedure(void* object, void* context,
                                                 DisposalProcedure procedure) {
   return CCall(40229, {Require(object && procedure, kNullPointer)}, [&] {
-    auto record = std::make_unique<UserDisposal>(procedure, context);
-    ThrowIfError(RegisterDisposeProc(object, record.get(), DisposeUserObject));
-    (void)record.release();
+    void* record;
+    ThrowIfError(AllocateMemory(&record, sizeof(UserDisposal)));
+    *static_cast<UserDisposal*>(record) = {procedure, context};
+    return RegisterDisposeProcWithRecord(object, record, DisposeUserObject);
   });
-}
-
-extern "C" int ovraSDKCreateInstance(const GUID* classId, const GUID* interfaceId, void** object) {
-  return CCall(372, {NotNull(classId, interfaceId, object)}, [&] {
-    return Status(ZRLumenoCreateInstance(*classId, /*outer=*/nullptr, *interfaceId, object));
-  });
-}
-
-// These two take no lock: the extension holds one, perhaps on another of its threads.
-
-extern "C" int ovraSDKSetImageUserData(GRImage_struct* image, IImageExtraInfo* data,
-                                       const GUID* key) {
-  return CCall(63, {Require(IsImage(image), kNotAnImage), NotNull(key)},
-               [&] { return SetExtraInfo(image, *key, data); });
-}
-
-extern "C" int ovraSDKGetImageUserData(const GRImage_struct* image, IImageExtraInfo** data,
-                                       const GUID* key) {
-  return CCall(64, {Require(IsImage(image), kNotAnImage), NotNull(data, key)},
-               [&] { return GetExtraInfo(image, *key, data); });
 }

@@ -1,3 +1,4 @@
+#include <bit>
 #include <future>
 
 #include "ovra/errors.h"
@@ -8,6 +9,7 @@
 #include "sdk/arrays.h"
 #include "sdk/calls.h"
 #include "sdk/objects.h"
+#include "sdk/user_data.h"
 #include "testing/checks.h"
 #include "testing/extra_info.h"
 
@@ -61,6 +63,9 @@ TEST(Sdk, AnExtensionsObjectIsLockableUntilItIsDestroyed) {
   int32_t is = 0;
   EXPECT_TRUE(ovraSDKIsThreadSafeObject(&widget, WidgetKind, &is) && is);
   EXPECT_TRUE(ovraSDKLockObjects(1, &widget, OVRA_LOCK_WRITE, WidgetKind));
+  for (int i = 0; i < 2; ++i) {  // neither the replaced nor the forgotten one may leak
+    EXPECT_TRUE(ovraSDKRegisterDisposalProcedure(&widget, nullptr, [](void*, void*) { return 1; }));
+  }
 
   EXPECT_TRUE(ovraSDKDestroyThreadSafeObject(&widget) && ovraSDKDestroyThreadSafeObject(&widget));
   EXPECT_EQ(Outcome(ovraSDKLockObjects(1, &widget, 0, WidgetKind)), kNotATrackingSession);
@@ -148,21 +153,23 @@ TEST(Sdk, AnArrayForTheHostIsDetachedAsAHandle) {
   DisposeHandle(GWHandle(handle));
 }
 
+// testing/extension_test.c has the other direction: the library calls an object written in C.
 TEST(Sdk, AnImageHoldsOneReferenceToUserData) {
   const ScopedClasses<TestTemplate> classes;
-  const GUID &key = TestTemplate::kClassId, unknown{};
+  const ComponentId key = std::bit_cast<ComponentId>(TestTemplate::kClassId);
+  const ComponentId wanted = OVRA_ID_USER_DATA, unknown{};
   const TestImage image;
   void* made;
-  ASSERT_TRUE(ovraSDKCreateInstance(&key, &IImageExtraInfo::kInterfaceId, &made));
-  IImageExtraInfo *data = static_cast<IImageExtraInfo*>(made), *found = data;
+  ASSERT_TRUE(ovraSDKCreateInstance(&key, &wanted, &made));
+  UserData *data = static_cast<UserData*>(made), *found = data;
   EXPECT_TRUE(ovraSDKGetImageUserData(image, &found, &key) && !found);
   ASSERT_TRUE(ovraSDKSetImageUserData(image, data, &key));
   ASSERT_TRUE(ovraSDKGetImageUserData(image, &found, &key) && found == data);
-  EXPECT_EQ(found->Release(), 2u);
+  EXPECT_EQ(found->methods->component.release(found), 2u);
   EXPECT_TRUE(ovraSDKSetImageUserData(image, nullptr, &key));
   EXPECT_EQ(Outcome(ovraSDKSetImageUserData(nullptr, data, &key)), kNotAnImage);
-  EXPECT_EQ(data->Release(), 0u);
-  EXPECT_EQ(Outcome(ovraSDKCreateInstance(&unknown, &key, &made)), REGDB_E_CLASSNOTREG);
+  EXPECT_EQ(data->methods->component.release(data), 0u);
+  EXPECT_EQ(Outcome(ovraSDKCreateInstance(&unknown, &wanted, &made)), REGDB_E_CLASSNOTREG);
 }
 
 }  // namespace

@@ -37,20 +37,21 @@ PointFloat NormalAt(std::span<const PointFloat> path, size_t i) {
   return length == 0 ? PointFloat{} : PointFloat{dy / length, -dx / length};
 }
 
-// Writes the centre, then pair after pair outwards. Returns how many points came before the first
-// one outside the image.
+// Appends the centre, then pair after pair outwards, up to the first point outside the image.
+// Returns how many it appended.
 template <class T>
-size_t PointsAcrossPath(const CalibratedSampler<T>& sampler, PointFloat centre, PointFloat normal,
-                        float spacing, std::span<PointFloat> points) {
-  points[0] = centre;
-  for (size_t k = 1; 2 * k < points.size(); ++k) {
-    const float distance = spacing * float(k), dx = distance * normal.x, dy = distance * normal.y;
-    points[2 * k - 1] = {centre.x + dx, centre.y + dy};
-    points[2 * k] = {centre.x - dx, centre.y - dy};
+int AppendPointsAcrossPath(const CalibratedSampler<T>& sampler, PointFloat centre,
+                           PointFloat normal, int width, float spacing,
+                           std::vector<PointFloat>& points) {
+  PointFloat point = centre;
+  int count = 0;
+  while (count < width && sampler.IsPointInImage(point)) {
+    points.push_back(point);
+    const int pair = count++ / 2 + 1;
+    const float distance = spacing * float(count % 2 == 1 ? pair : -pair);
+    point = {centre.x + distance * normal.x, centre.y + distance * normal.y};
   }
-  size_t inside = 0;
-  while (inside < points.size() && sampler.IsPointInImage(points[inside])) ++inside;
-  return inside;
+  return count;
 }
 
 // NaN counts as the largest value.
@@ -68,24 +69,28 @@ void SamplePath(const CalibratedSampler<T>& sampler, std::span<const PointFloat>
                 float spacing, bool median, std::span<Value> profile) {
   constexpr int kBatch = PointBatch<float>::kCapacity;
   const size_t stretch = std::max(1, kBatch / width);
-  std::vector<PointFloat> points(stretch * width);
-  std::vector<T> pixels(points.size());
-  std::vector<double> ordered(median ? width : 0);
+  std::vector<PointFloat> points;
+  points.reserve(kBatch);
+  std::vector<T> pixels;
+  std::vector<double> ordered;
   int insideCounts[kBatch];
   for (size_t first = 0; first < path.size(); first += stretch) {
     const size_t end = std::min(path.size(), first + stretch);
-    int count = 0;
+    points.clear();
     for (size_t i = first; i < end; ++i) {
-      count += insideCounts[i - first] = int(PointsAcrossPath(
-          sampler, path[i], NormalAt(path, i), spacing, std::span(points).subspan(count, width)));
+      insideCounts[i - first] =
+          AppendPointsAcrossPath(sampler, path[i], NormalAt(path, i), width, spacing, points);
     }
-    sampler.Sample([list = points.data()](int k) { return list[k]; }, 0, count, pixels.data());
+    pixels.resize(points.size());
+    sampler.Sample([list = points.data()](int k) { return list[k]; }, 0, int(points.size()),
+                   pixels.data());
 
     const T* across = pixels.data();
     for (size_t i = first; i < end; across += insideCounts[i - first], ++i) {
       if (insideCounts[i - first] < width) {
         profile[i] = kMarker<Value>;
       } else if (median) {
+        ordered.resize(width);
         std::transform(across, across + width, ordered.begin(), ProfileSample<Value, T>);
         Store(MedianOf(ordered), profile[i]);
       } else {

@@ -48,7 +48,7 @@ TEST(PathProfile, LongPathsKeepTheirPlacesAmongMarkedPoints) {
   const auto image = GeneratedImage<PixelU16>(400, 300, [](int x, int) { return x; });
   std::vector<PointFloat> path;
   for (int x = -3; x < 405; ++x) path.push_back({float(x), 149});
-  for (const uint32_t width : {5, 299, 301}) {
+  for (const uint32_t width : {5, 299, 301, INT32_MAX}) {
     std::vector<uint32_t> sums;
     ASSERT_EQ(ExtractPathProfileU32(image, sums, path, 1, width, 0, {}, nullptr, false), kSuccess);
     for (int x = -3; x < 405; ++x) {

@@ -54,6 +54,11 @@ PerspectiveMapping ComputeWarpMatrix(std::span<const PointFloat, 4> from,
   std::ranges::transform(to, second, ToDouble);
   PerspectiveMapping mapping;
   ThrowIfError(EstimateProjectionFromPointPairs(first, second, mapping));
+  // Proper corners are met exactly; for others least squares settles on some unrelated mapping.
+  constexpr double kPixelsOff = 0.01;
+  for (int i = 0; i < 4; ++i) {
+    ThrowUnless(PointLength(Project(mapping.G, first[i]) - second[i]) <= kPixelsOff, kNoSolution);
+  }
   return mapping;
 }
 

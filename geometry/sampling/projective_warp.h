@@ -11,7 +11,8 @@
 #include "platform/services/images.h"
 #include "platform/services/raster.h"
 
-// G of the result maps each of `from` to its counterpart in `to`.
+// G of the result maps each of `from` to its counterpart in `to`. Corners that allow no such
+// mapping, as when two coincide, give kNoSolution or kCalibrationTooFewPoints.
 PerspectiveMapping ComputeWarpMatrix(std::span<const PointFloat, 4> from,
                                      std::span<const PointFloat, 4> to);
 

@@ -20,6 +20,8 @@ TEST(WarpMatrix, MapsCornersOntoCorners) {
     const PointFloat line[] = {{0, 0}, {1, 1}, {2, 2}, {3, 3}};
     EXPECT_THROW(ComputeWarpMatrix(from, line), Status) << size;
     EXPECT_THROW(ComputeWarpMatrix(line, from), Status) << size;
+    const PointFloat triangle[] = {{42, 120}, {5, 9}, {116, 46}, {116, 46}};
+    EXPECT_THROW(ComputeWarpMatrix(from, triangle), Status) << size;
   }
 }
 

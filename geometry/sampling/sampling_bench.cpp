@@ -82,13 +82,15 @@ void BM_ProjectiveWarp(benchmark::State& state) {
 }
 BENCHMARK(BM_ProjectiveWarp)->Apply(Sides);
 
+template <class P>
 void BM_RotatedRectangle(benchmark::State& state) {
-  const Scene s(OVRA_IMAGE_U8, state);
+  const Scene s(P::kType, state);
   const int32_t rectangle[] = {s.side / 4, s.side / 4, s.side * 5 / 4, s.side * 5 / 4, 17000};
-  MeasurePixels(state, 2, [&] {
+  MeasurePixels(state, 2 * sizeof(ValueOf<P>), [&] {
     ThrowIfError(ExtractRotatedRectangle(s.result, nullptr, s.source, rectangle, 0, 0));
   });
 }
-BENCHMARK(BM_RotatedRectangle)->Apply(Sides);
+BENCHMARK(BM_RotatedRectangle<PixelU8>)->Apply(Sides);
+BENCHMARK(BM_RotatedRectangle<PixelRGB32>)->Apply(Sides);
 
 }  // namespace

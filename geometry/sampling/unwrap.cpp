@@ -15,6 +15,8 @@ namespace {
 
 using std::numbers::pi;
 constexpr double kTurn = 2 * pi;
+// A smaller opening is lost in the single precision of the points that are fitted.
+constexpr double kClosingDegrees = 1e-3;
 
 // Calls write(target) on an image of this size that ends as the destination.
 template <class Write>
@@ -49,17 +51,16 @@ UnwrapColumns BuildUnwrapColumns(const AnnulusUnwrapGeometry& ring, int count) {
 
 template <class T>
 void UnwrapAnnulusPixels(Plane<const T> image, Plane<T> strip, const AnnulusUnwrapGeometry& ring,
-                         uint32_t interpolation, const ImageCalibrationView& view,
-                         const UnwrapOptions& options) {
+                         uint32_t interpolation, const UnwrapOptions& options) {
   T fill;
   std::memset(&fill, options.fill, sizeof fill);
   auto [points, steps] = BuildUnwrapColumns(ring, strip.width);
-  std::vector<PointDouble> converted(options.calibrated ? strip.width : 0);
-  const PointDouble* const sampled = options.calibrated ? converted.data() : points.data();
+  std::vector<PointDouble> converted(options.calibration ? strip.width : 0);
+  const PointDouble* const sampled = options.calibration ? converted.data() : points.data();
   const auto pointAt = [sampled](int x) { return sampled[x]; };
   for (int y = 0; y < strip.height; ++y) {
     for (size_t x = 0; x < converted.size(); ++x) {
-      converted[x] = CorrectedToPixel(points[x], view, options.valid);
+      converted[x] = CorrectedToPixel(points[x], *options.calibration, options.valid);
     }
     SamplePointsOrFill<double>(image, interpolation, pointAt, 0, strip.width, strip.row(y), fill);
     for (int x = 0; x < strip.width; ++x) points[x] = points[x] + steps[x];
@@ -120,19 +121,29 @@ Status UnwrapAnnulus(GRImage_struct* destination, const GRImage_struct* source,
     ThrowUnless(source && destination, kNullPointer);
     ThrowUnless(source->type == destination->type, kTypesDiffer);
     ThrowUnless(HasPixels(source), kNoPixels);
-    const ImageCalibrationView view(options.calibrated ? source : nullptr);
-    ThrowUnless(!options.calibrated || view.IsCalibrated(), kCalibrationBadMode);
-    const AnnulusUnwrapGeometry ring(
-        options.calibrated ? ConvertAnnulusToCalibrated(annulus, view) : annulus, orientation);
+    const auto& view = options.calibration;
+    ThrowUnless(!view || view->IsCalibrated(), kCalibrationBadMode);
+    const AnnulusUnwrapGeometry ring(view ? ConvertAnnulusToCalibrated(annulus, *view) : annulus,
+                                     orientation);
     ThrowUnless(interpolation <= kBilinear, kBadUnwrapInterpolation);
     const int width = Saturate<int32_t>(ring.columns + 2 * int64_t{options.extraColumns});
     WriteResized(destination, source, width, ring.rows, [&](GRImage_struct* strip) {
       ForSampledType(source->type, [&]<class P>(P) {
         if (!HasPixels(strip)) return;
         UnwrapAnnulusPixels(PixelsOf<P>(source), WritablePixelsOf<P>(strip), ring, interpolation,
-                            view, options);
+                            options);
       });
     });
+  });
+}
+
+Status UnwrapImageImpl(GRImage_struct* destination, const GRImage_struct* source,
+                       const Annulus& annulus, uint32_t orientation, uint32_t interpolation,
+                       bool calibrated, int32_t extraColumns, bool* valid) {
+  return StatusOf([&] {
+    UnwrapOptions options{.extraColumns = extraColumns, .valid = valid};
+    if (calibrated) options.calibration.emplace(source);
+    ThrowIfError(UnwrapAnnulus(destination, source, annulus, orientation, interpolation, options));
   });
 }
 
@@ -163,8 +174,8 @@ Status RewrapAnnulus(GRImage_struct* destination, const GRImage_struct* strip,
 Annulus ConvertAnnulusToCalibrated(const Annulus& annulus, const ImageCalibrationView& view) {
   const int64_t halfDepth = (int64_t{annulus.outerRadius} - annulus.innerRadius) / 2;
   const double middleRadius = double(annulus.innerRadius + halfDepth);
-  double span = annulus.endAngle - annulus.startAngle;
-  if (span < 1e-10) span = std::fmod(span, 360) + 360;  // the arc passes 0 degrees, or is closed
+  double span = std::fmod(annulus.endAngle - annulus.startAngle, 360);
+  if (span < 1e-10) span += 360;  // the arc passes 0 degrees, or is closed
 
   std::array<PointFloat, 20> points;
   for (size_t i = 0; i < points.size(); ++i) {
@@ -182,7 +193,7 @@ Annulus ConvertAnnulusToCalibrated(const Annulus& annulus, const ImageCalibratio
   };
   double start = degreesTo(points.front());
   // Rounding must not turn a closed ring into a sliver.
-  double end = span >= 360 ? start : degreesTo(points.back());
+  double end = span > 360 - kClosingDegrees ? start : degreesTo(points.back());
   if (view.GetAxisDirection() == 0) std::swap(start, end);
   const int64_t radius = Saturate<int32_t>(circle.radius + 0.5);
   return {{Saturate<int32_t>(circle.centre.x), Saturate<int32_t>(circle.centre.y)},

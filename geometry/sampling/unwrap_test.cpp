@@ -49,7 +49,7 @@ TEST(Unwrap, RefusesWhatItCannotSample) {
   const Annulus ring{{4, 4}, 1, 3, 0, 90};
   EXPECT_EQ(UnwrapAnnulus(real, image, ring, 1, 1), kTypesDiffer);
   EXPECT_EQ(UnwrapAnnulus(image, empty, ring, 1, 1), kNoPixels);
-  EXPECT_EQ(UnwrapAnnulus(image, image, ring, 1, 1, {.calibrated = true}), kCalibrationBadMode);
+  EXPECT_EQ(UnwrapImageImpl(image, image, ring, 1, 1, /*calibrated=*/true), kCalibrationBadMode);
   EXPECT_EQ(UnwrapAnnulus(image, image, ring, 2, 1), kBadOrientation);
   EXPECT_EQ(UnwrapAnnulus(image, image, ring, 1, 4), kBadUnwrapInterpolation);
   EXPECT_EQ(RewrapAnnulus(real, real, ring, 1, 1), kTypeNotSupported);
@@ -86,17 +86,76 @@ TEST(Rewrap, PutsTheStripBackOneRowFurther) {
   }
 }
 
+// The corrected image is twice as large and, with axis direction 0, upside down. The calibration
+// holds in the source's columns up to 60.
+struct DoublingCalibration final : CalibrationSource {
+  explicit DoublingCalibration(uint32_t direction) : ySign(direction == 0 ? -1 : 1) {}
+
+  bool IsLinear() const override { return false; }
+  uint32_t GetAxisDirection() const override { return ySign > 0; }
+  bool Transform(PointDouble& p, Towards direction, WorldUnits units) const override {
+    EXPECT_EQ(units, WorldUnits::kCorrectedPixels);
+    const bool toPixels = direction == Towards::kPixels;
+    const PointDouble pixel =
+        toPixels ? PointDouble{(p.x - 0.5) / 2, ySign * (p.y - 200.5) / 2} : p;
+    p = toPixels ? pixel : PointDouble{2 * p.x + 0.5, ySign * 2 * p.y + 200.5};
+    return pixel.x <= 60;
+  }
+
+  double ySign;
+};
+
+TEST(Unwrap, FollowsTheRingOfTheCorrectedImage) {
+  const auto source = GeneratedImage<PixelFloat32>(100, 65, Ramp);
+  struct Case {
+    double start, end, sweep;
+    bool valid;
+  };
+  for (const Case& c :
+       {Case{100, 190, 90, true}, Case{350, 10, 20, false}, Case{0, 0, 360, false}}) {
+    for (const uint32_t direction : {0, 1}) {
+      const DoublingCalibration calibration(direction);
+      TestImage strip(OVRA_IMAGE_FLOAT);
+      bool valid = true;
+      ASSERT_EQ(UnwrapAnnulus(strip, source, {{50, 50}, 16, 24, c.start, c.end}, 1, 1,
+                              {.calibration = ImageCalibrationView(calibration), .valid = &valid}),
+                kSuccess);
+      EXPECT_EQ(valid, c.valid) << c.start;
+
+      // The mean radius doubles and the depth stays; a mirrored arc begins at its other end. The
+      // centre loses half a corrected pixel each way.
+      const int columns = int(40 * c.sweep * kRadiansPerDegree);
+      const auto expected = GeneratedImage<PixelFloat32>(columns, 9, [&](int column, int row) {
+        const double swept = column * c.sweep / columns, radius = (36 + row) / 2.0;
+        const double angle = (direction ? c.start + swept : c.end - swept) * kRadiansPerDegree;
+        const double x = 49.75 + radius * std::cos(angle);
+        const double y = 50 - calibration.ySign / 4 - radius * std::sin(angle);
+        return y <= 64 ? Ramp(x, y) : 0;
+      });
+      // The fitted ends of the arc have single precision.
+      EXPECT_TRUE(NearPixels(strip, expected, 0.1)) << c.start << ", direction " << direction;
+    }
+  }
+}
+
 TEST(CalibratedAnnulus, MovesWithTheCalibrationAndKeepsItsSweep) {
   const ShiftedCalibration calibration({7.25, -3.75});
-  for (const auto& [start, end] : {std::pair{20, 110}, {-10, 10}, {350, 10}, {33, 33}}) {
-    const Annulus ring = ConvertAnnulusToCalibrated(
-        {{200, 300}, 90, 110, double(start), double(end)}, ImageCalibrationView(calibration));
+  for (const auto& [start, end] : {std::pair{20.0, 110.0},
+                                   {-10, 10},
+                                   {350, 10},
+                                   {33, 33},
+                                   {-30, 400},
+                                   {0.1, 360.1},
+                                   {0, 720}}) {
+    const Annulus ring = ConvertAnnulusToCalibrated({{200, 300}, 90, 110, start, end},
+                                                    ImageCalibrationView(calibration));
     EXPECT_EQ(ring.centre.x, 207);
     EXPECT_EQ(ring.centre.y, 296);
     EXPECT_EQ(ring.innerRadius, 90);
     EXPECT_EQ(ring.outerRadius, 110);
     EXPECT_NEAR(ring.startAngle, std::remainder(start, 360), 1e-3);
-    EXPECT_NEAR(ring.endAngle, end, 1e-3);
+    EXPECT_NEAR(ring.endAngle, std::remainder(end, 360), 1e-3);
+    EXPECT_EQ(ring.startAngle == ring.endAngle, std::abs(std::remainder(end - start, 360)) < 1e-9);
   }
 }
 

@@ -41,7 +41,7 @@ typedef struct View3DSetup_struct {
 typedef struct ExtractTetragonOptions {
   uint32_t interpolation; /* 0: nearest pixel; 1 or 4: bilinear */
   uint32_t width, height; /* of the result; 0: a pixel for each along the longer of two sides */
-  float fill;             /* grey value for points outside the source */
+  float fill;             /* grey value for points outside the source; limited to the type */
 } ExtractTetragonOptions;
 
 /* Turns the picture and its overlays about the centre, counter-clockwise on the screen, by a finite
@@ -65,15 +65,17 @@ OVRA_API int ovraFlip(GRImage_struct* destination, const GRImage_struct* source,
 /* Makes rows of the columns and drops the overlays. Takes complex images too, but not U16. */
 OVRA_API int ovraTranspose(GRImage_struct* destination, const GRImage_struct* source);
 
-/* Turns a ring into a strip whose columns follow the arc; every type but complex. Orientation 1 has
- * the inner radius at the top and runs counter-clockwise, 0 the outer one and runs clockwise.
- * Method 0 takes the nearest pixel, 1 is bilinear. Pixels from outside the source are 0. */
+/* Turns a ring into a strip whose columns follow the arc; every type but complex. With orientation
+ * 1 the rows go from the inner radius to the outer one and the columns counter-clockwise; with 0
+ * from outer - 1 to inner - 1 and clockwise. Method 0 takes the nearest pixel, 1 is bilinear.
+ * Pixels from outside the source are 0. */
 OVRA_API int ovraUnwrapImage(GRImage_struct* destination, const GRImage_struct* source,
                              const Annulus* annulus, uint32_t orientation, uint32_t method);
 
 /* Straightens a four-cornered region into an upright image. The region is the first contour of
  * `roi` (a rectangle, a rotated one or a polygon of four corners) or, when that is NULL, four
- * `corners` from the top left clockwise. NULL options are all 0. The source comes first here. */
+ * `corners` from the top left clockwise. Every type but complex; NULL options are all 0. The
+ * destination's overlays and calibration are not adapted. The source comes first here. */
 OVRA_API int ovraExtractTetragon(const GRImage_struct* source, GRImage_struct* destination,
                                  const ROI_struct* roi, const PointFloat* corners,
                                  const ExtractTetragonOptions* options);

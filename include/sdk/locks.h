@@ -1,6 +1,10 @@
 /* Locks for extensions (sdk/calls.h). Readers share an object and a writer has it alone. A list is
  * granted whole or not at all; it may hold NULL, and an object twice. The thread that locked
- * unlocks, with the same accesses. Ending a write lock drops what was learnt from an image. */
+ * unlocks, with the same accesses.
+ *
+ * The end of a write lock drops what was learnt from an image's pixels, unless all that the library
+ * saw under it was information being set: user data, an overlay, the mask offset. So set none of
+ * these under a lock that also serves to write through the pixels' address. */
 #pragma once
 
 #include "ovra/types.h"

@@ -1,5 +1,4 @@
-/* An extension's own objects (sdk/calls.h): locked like images, released by ovraDispose, or
- * carried by an image. */
+/* An extension's own objects (sdk/calls.h): locked like images and released by ovraDispose. */
 #pragma once
 
 #include "sdk/locks.h"
@@ -19,11 +18,6 @@ struct ObjectOwner {
 /* Returns 1, or 0 after recording why it failed. */
 typedef int (*DisposalProcedure)(void* object, void* context);
 
-/* 16 bytes that identify a class or an interface: uint32_t, two uint16_t and eight bytes. */
-struct GUID;
-/* A reference-counted object that an image carries, copies, stores and drops. */
-struct IImageExtraInfo;
-
 OVRA_BEGIN
 
 /* Makes `object` lockable under `kind` until it is destroyed. Fails when it is so already. */
@@ -37,20 +31,9 @@ OVRA_API int ovraSDKDestroyThreadSafeObject(void* object);
 /* The same for all of a kind. NULL is every kind, the library's own sessions included. */
 OVRA_API int ovraSDKDestroyAllThreadSafeObjects(ObjectKind kind);
 
-/* ovraDispose(object) will call the procedure, once. */
+/* ovraDispose(object) will call the procedure, once. It replaces an earlier one, and is forgotten
+ * when the object is destroyed by one of the two functions above. */
 OVRA_API int ovraSDKRegisterDisposalProcedure(void* object, void* context,
                                               DisposalProcedure procedure);
-
-/* An object of a registered class, with one reference. A failure is recorded as its HRESULT. */
-OVRA_API int ovraSDKCreateInstance(const struct GUID* classId, const struct GUID* interfaceId,
-                                   void** object);
-
-/* The image takes a reference and lets go of what it had under the key; NULL only does the latter.
- * The caller holds a lock on the image, for this function and the next. */
-OVRA_API int ovraSDKSetImageUserData(GRImage_struct* image, struct IImageExtraInfo* data,
-                                     const struct GUID* key);
-/* `*data` gets a reference for the caller to release; NULL, and no failure, for an unused key. */
-OVRA_API int ovraSDKGetImageUserData(const GRImage_struct* image, struct IImageExtraInfo** data,
-                                     const struct GUID* key);
 
 OVRA_END

@@ -82,6 +82,25 @@ TEST(GeometricExports, BothFamiliesPassTheSameArguments) {
   EXPECT_TRUE(agree(ovraExtractTetragon(source, c, box, corners.data(), &options), 7));
 }
 
+TEST(GeometricExports, RingsAndTetragonsComeOutUpright) {
+  const TestImage source = Drawn({"12345", "67891", "23456", "78912", "34567"}), result;
+  const Annulus upperHalf{{2, 2}, 1, 2, 0, 180};  // four columns, 45 degrees apart
+  ASSERT_EQ(Outcome(ovraUnwrapImage(result, source, &upperHalf, 1, 0)), kSuccess);
+  EXPECT_TRUE(SamePixels(result, Drawn({"5987", "6937"})));
+
+  const PointFloat upsideDown[] = {{3, 1}, {1, 1}, {1, 0}, {3, 0}};
+  ASSERT_EQ(Outcome(ovraExtractTetragon(source, result, nullptr, upsideDown, nullptr)), kSuccess);
+  EXPECT_TRUE(SamePixels(result, Drawn({"987", "432"})));
+
+  const AutoROI overTheEdge = RegionOf({{OVRA_CONTOUR_RECT, {3, 2, 6, 4}}});
+  const ExtractTetragonOptions options{.interpolation = 4, .width = 0, .height = 0, .fill = 8};
+  GW_GRImage_struct inPlace{};
+  HostError error;
+  GW_ExtractTetragonRoi(source.ref(), &inPlace, HostRegion(overTheEdge), &options, &error);
+  EXPECT_EQ(error.Take(), kSuccess);
+  EXPECT_TRUE(SamePixels(source, Drawn({"568", "128"})));
+}
+
 TEST(GeometricExports, TheViewTakesItsRecordOrSingleArguments) {
   const TestImage image = RandomImage<PixelU8>(40, 32), view;
   const View3DSetup_struct setup{3, 50, 1, 20, 40, 5, 200, 0};
@@ -107,6 +126,9 @@ TEST(GeometricExports, OwnChecks) {
   const ExtractTetragonOptions options{};
   GW_ExtractTetragonRoi(image.ref(), image.ref(), nullptr, &options, &error);
   EXPECT_EQ(error.Take(), kBadRegion);
+  GW_ExtractTetragonPointArray(image.ref(), image.ref(),
+                               HostArray<PointFloat>{{0, 0}, {1, 0}, {1, 1}}, &options, &error);
+  EXPECT_EQ(error.Take(), kTooFewCorners);
 }
 
 }  // namespace

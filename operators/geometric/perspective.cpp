@@ -152,6 +152,14 @@ struct CatmullRomRule {
   }
 };
 
+int CheckedMethod(int32_t interpolation) {
+  const int method = interpolation & ~kWarpSmoothEdge;
+  ThrowUnless(method == kWarpNearest || method == kWarpLinear || method == kWarpCubic ||
+                  method == kWarpCatmullRom,
+              kBadInterpolation);
+  return method;
+}
+
 template <class T>
 void WarpPixels(Plane<const T> in, Plane<T> out, const ProjectiveMatrix& inverse, int method,
                 T fill) {
@@ -197,17 +205,20 @@ Status PerspectiveWarpImpl(const GRImage_struct* source, GRImage_struct* destina
     ThrowUnless(coefficients.size() >= 9, kBadWindowSize);
     ForPixelType<PixelU8, PixelU16, PixelFloat32>(source->type, [&]<class P>(P) {
       ThrowIfError(ResizeImage(destination, source->width, source->height));
-      ThrowUnless(HasPixels(source), kGeneralFailure);
-      const int method = interpolation & ~kWarpSmoothEdge;
-      ThrowUnless(method == kWarpNearest || method == kWarpLinear || method == kWarpCubic ||
-                      method == kWarpCatmullRom,
-                  kBadInterpolation);
-      const ProjectiveMatrix inverse = CheckedInverse(coefficients.data(), source);
+      const auto fillPixel = FillPixel<P>(fill, 0);
+      const Status status = StatusOf([&] {
+        ThrowUnless(HasPixels(source), kGeneralFailure);
+        const int method = CheckedMethod(interpolation);
+        const ProjectiveMatrix inverse = CheckedInverse(coefficients.data(), source);
 
-      std::optional<AutoGRImage> copy;
-      if (destination == source) ThrowIfError(CopyImagePixels(source, copy.emplace(P::kType)));
-      WarpPixels(PixelsOf<P>(copy ? copy->get() : source), WritablePixelsOf<P>(destination),
-                 inverse, method, FillPixel<P>(fill, 0));
+        std::optional<AutoGRImage> copy;
+        if (destination == source) ThrowIfError(CopyImagePixels(source, copy.emplace(P::kType)));
+        WarpPixels(PixelsOf<P>(copy ? copy->get() : source), WritablePixelsOf<P>(destination),
+                   inverse, method, fillPixel);
+      });
+      // An earlier picture must not pass for the result.
+      if (status != kSuccess && destination != source) (void)FillImage(destination, &fillPixel);
+      ThrowIfError(status);
     });
   });
 }

@@ -114,7 +114,7 @@ TEST(PerspectiveWarp, WholeShiftsKeepEveryPixelUpToTheEdges) {
   }
 }
 
-TEST(PerspectiveWarp, RefusalsKeepAnImageWarpedInPlace) {
+TEST(PerspectiveWarp, RefusalsKeepTheSourceAndFillAnotherDestination) {
   const ProjectiveMatrix identity{1, 0, 0, 0, 1, 0, 0, 0, 1};
   const TestImage image = Drawn({"123", "456"}), signedImage(OVRA_IMAGE_I16, 2, 2);
   EXPECT_EQ(Warp(signedImage, image, identity, 1), kTypesDiffer);
@@ -127,6 +127,10 @@ TEST(PerspectiveWarp, RefusalsKeepAnImageWarpedInPlace) {
     EXPECT_EQ(Warp(image, image, degenerate, 2), kNoSolution);
   }
   EXPECT_TRUE(SamePixels(image, Drawn({"123", "456"})));
+
+  const TestImage other = image;
+  EXPECT_EQ(Warp(image, other, identity, 0), kBadInterpolation);
+  EXPECT_TRUE(SamePixels(other, Drawn({"999", "999"})));
 }
 
 }  // namespace

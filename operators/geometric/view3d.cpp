@@ -5,13 +5,16 @@
 #include <bit>
 #include <cmath>
 #include <cstdlib>
+#include <span>
 
 #include "operators/geometric/redraw.h"
+#include "operators/geometric/symmetry.h"
 #include "ovra/transforms.h"
 #include "platform/services/roi_shapes.h"
 
 namespace {
 
+constexpr int kMaxBarHeight = 256;
 constexpr View3DAppearance kDefaultAppearance{30, 30, 20, 85, OVRA_VIEW3D_MAGNITUDE};
 
 // NaN gives the flattest angle.
@@ -54,38 +57,50 @@ struct Relief {
   }
 };
 
-// From black at the foot, up for a positive height and down for a negative one. Without a border
-// the nearest bars can stand a pixel outside the view.
-void DrawBar(Plane<uint8_t> view, int x, int foot, int height, int greyStep) {
-  if (x >= view.width) return;
-  const int up = height < 0 ? -1 : 1;
-  const int first = up > 0 ? std::max(0, foot - (view.height - 1)) : 0;
-  const int last = std::min(std::abs(height), up > 0 ? foot : view.height - 1 - foot);
-  for (int k = first; k <= last; ++k) view(x, foot - up * k) = uint8_t(k * greyStep >> 8);
-}
+// The greys of the tallest upward bar and, from the same black foot, of the tallest downward one.
+class BarGreys {
+ public:
+  explicit BarGreys(const Relief& relief) : tallest_(relief.maxHeight - 1) {
+    for (int k = -tallest_; k <= tallest_; ++k)
+      greys_[tallest_ + k] = uint8_t(std::abs(k) * relief.GreyStep() >> 8);
+  }
 
-// Far bars first, so that near ones cover them.
+  // Up for a positive height and down for a negative one; cut at the ends of the column.
+  void DrawSignedColumn(std::span<uint8_t> column, int foot, int height) const {
+    const int tip = foot - std::clamp(height, -tallest_, tallest_);
+    const int top = std::max(std::min(foot, tip), 0);
+    const int end = std::min(std::max(foot, tip) + 1, int(column.size()));
+    if (top < end) std::copy_n(&greys_[tallest_ + top - foot], end - top, &column[top]);
+  }
+
+ private:
+  int tallest_;
+  std::array<uint8_t, 2 * kMaxBarHeight - 1> greys_;
+};
+
+// Far bars first, so that near ones cover them. Each row of `columns` is a column of the view.
 template <class HeightAt>
-void DrawBars(const Relief& relief, Plane<uint8_t> view, HeightAt heightAt) {
+void DrawBars(const Relief& relief, Plane<uint8_t> columns, HeightAt heightAt) {
   const Axis first(relief.alpha / kROIDegreesPerRadian), second(relief.beta / kROIDegreesPerRadian);
   const int countU = relief.SideAlongU() / relief.reduction;
   const int countV = relief.SideAlongV() / relief.reduction;
   const int base = int(float(countV) * second.sine) + relief.border + relief.maxHeight;
-  const int greyStep = relief.GreyStep(), tallest = relief.maxHeight - 1;
+  const BarGreys greys(relief);
   for (int v = countV - 1; v >= 0; --v) {
     for (int u = 0; u < countU; ++u) {
       const int x = relief.border + int(float(u) * first.cosine + float(v) * second.cosine);
       const int foot = base + int(float(u) * first.sine - float(v) * second.sine);
-      const int height = std::clamp(heightAt(relief.SourcePoint(u, v)), -tallest, tallest);
-      DrawBar(view, x, foot, height, greyStep);
+      // Without a border the outermost bars can stand a pixel outside the view.
+      if (x < columns.height)
+        greys.DrawSignedColumn(columns.line(x), foot, heightAt(relief.SourcePoint(u, v)));
     }
   }
 }
 
-void DrawGreyBars(const Relief& relief, Plane<const uint8_t> in, Plane<uint8_t> view) {
+void DrawGreyBars(const Relief& relief, Plane<const uint8_t> in, Plane<uint8_t> columns) {
   std::array<int, 256> heights;
   for (int grey = 0; grey < 256; ++grey) heights[grey] = grey * 256 / relief.GreyStep();
-  DrawBars(relief, view, [&](Point_struct at) { return heights[in(at.x, at.y)]; });
+  DrawBars(relief, columns, [&](Point_struct at) { return heights[in(at.x, at.y)]; });
 }
 
 // The divisor that brings the spectrum of an image of this size to about the range of grey levels.
@@ -111,10 +126,10 @@ double GreyLevelOf(Complex_struct pixel, uint32_t plane, double scale) {
 
 // Reads with opposite quadrants exchanged; the last column or row of an odd size stays.
 void DrawComplexBars(const Relief& relief, Plane<const Complex_struct> in, uint32_t plane,
-                     Plane<uint8_t> view) {
+                     Plane<uint8_t> columns) {
   const double scale = ComplexDisplayScale(in.width, in.height);
   const auto opposite = [](int i, int half) { return i < half ? i + half : i - half; };
-  DrawBars(relief, view, [&](Point_struct at) {
+  DrawBars(relief, columns, [&](Point_struct at) {
     if (at.x < in.width / 2 * 2 && at.y < in.height / 2 * 2)
       at = {opposite(at.x, in.width / 2), opposite(at.y, in.height / 2)};
     return Saturate<int>(GreyLevelOf(in(at.x, at.y), plane, scale) * 256 / relief.GreyStep());
@@ -134,7 +149,7 @@ Status View3DImpl(const GRImage_struct* source, GRImage_struct* destination, int
         .height = source->height,
         .direction = direction,
         .reduction = std::max(1, std::min({sizeReduction, source->width / 8, source->height / 8})),
-        .maxHeight = std::clamp(maxHeight, 2, 256),
+        .maxHeight = std::clamp(maxHeight, 2, kMaxBarHeight),
         .border = std::clamp(look.border, 0, 64),
         .alpha = LimitedAngle(look.alpha),
         .beta = LimitedAngle(look.beta)};
@@ -146,11 +161,18 @@ Status View3DImpl(const GRImage_struct* source, GRImage_struct* destination, int
       ThrowUnless(isComplex || source->type == OVRA_IMAGE_U8, kTypeNotSupported);
       ThrowUnless(target->type == OVRA_IMAGE_U8, kTypeNotSupported);
       const uint8_t background = Saturate<uint8_t>(look.background);
-      ThrowIfError(FillImage(target, &background));
-      if (direction > 3) return;
-      const auto view = WritablePixelsOf<PixelU8>(target);
-      isComplex ? DrawComplexBars(relief, PixelsOf<PixelComplex>(source), look.plane, view)
-                : DrawGreyBars(relief, PixelsOf<PixelU8>(source), view);
+      if (direction > 3) return ThrowIfError(FillImage(target, &background));
+
+      // Drawn on its side, where a bar is one run of bytes.
+      const AutoGRImage transposed(OVRA_IMAGE_U8, size.y, size.x);
+      ThrowIfError(FillImage(transposed, &background));
+      const auto columns = WritablePixelsOf<PixelU8>(transposed);
+      if (isComplex) {
+        DrawComplexBars(relief, PixelsOf<PixelComplex>(source), look.plane, columns);
+      } else {
+        DrawGreyBars(relief, PixelsOf<PixelU8>(source), columns);
+      }
+      ReorientPixels(transposed, target, {.transposed = true});
     });
     InvalidateCalibrationAndOverlays(destination);
   });

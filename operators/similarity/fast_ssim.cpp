@@ -9,8 +9,8 @@
 namespace ssim {
 namespace {
 
-constexpr double kStructureConstant = 24.5225;
-constexpr int kLargestWindowIn32Bits = 128;  // 128^2 x 2 x 255^2 < 2^31
+constexpr double kStructureConstant = 24.5225;  // not the normal index's 58.5225
+constexpr int kLargestWindowIn32Bits = 128;     // 128^2 x 2 x 255^2 < 2^31
 
 // What is summed: the pixels, the squares of both gradients, and the product of the gradients.
 enum Term { kA, kB, kSquares, kProduct, kTerms };
@@ -49,7 +49,10 @@ KERNEL_INLINE uint8_t Distance(uint8_t a, uint8_t b) { return (a > b ? a : b) - 
 // The larger plus a quarter of the smaller difference to the diagonal neighbours above, at most
 // 255. The top row has none; the outer columns have none either and are not written.
 KERNEL_INLINE void RobertsGradientRow(Plane<const uint8_t> image, int y, uint8_t* gradient) {
-  if (y == 0) return void(std::memset(gradient, 0, image.width));
+  if (y == 0) {
+    std::memset(gradient, 0, image.width);
+    return;
+  }
   const uint8_t *row = image.row(y), *above = image.row(y - 1);
   const auto fill = [=](int begin, int count) __attribute__((always_inline)) {
     LANES for (int x = begin; x < begin + count; ++x) {
@@ -75,6 +78,7 @@ KERNEL_INLINE GradientRows RowsAt(const Windows& windows, int y, Plane<uint8_t> 
   return rows;
 }
 
+// Says that 16-bit lanes suffice.
 KERNEL_INLINE int Product(uint8_t a, uint8_t b) { return uint16_t(a * b); }
 
 template <class T>
@@ -100,8 +104,8 @@ KERNEL_INLINE void SumAlong(const T* values, int width, int n, T* sums, T* spare
     const int length = n >> bit, half = length / 2, count = width - length + 1;
     T* const out = bit % 2 ? spare : sums;
     if (length % 2) {
-      LANES for (int x = 0; x < count; ++x) out[x] =
-          halves[x] + halves[x + half] + values[x + length - 1];
+      const T* const last = values + length - 1;
+      LANES for (int x = 0; x < count; ++x) out[x] = halves[x] + halves[x + half] + last[x];
     } else {
       LANES for (int x = 0; x < count; ++x) out[x] = halves[x] + halves[x + half];
     }

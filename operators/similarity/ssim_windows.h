@@ -34,9 +34,11 @@ struct Windows {
 struct Method {
   bool needsOddSize;
   size_t costOfWindow;  // as for ParallelRows
+  // Rates the rows [begin, end) of windows. Other bands may be rated at the same time.
   void (*rateRows)(const Windows& windows, int begin, int end);
 };
 
+// The body of both engines in ssim.h.
 Status MeanIndex(const Method& method, const GRImage_struct* first, const GRImage_struct* second,
                  GRImage_struct* map, int32_t windowSize, double& score,
                  SSIMComponents& components);

@@ -4,8 +4,15 @@
 
 #include <atomic>
 
+namespace {
+
+std::atomic<void*> driver = nullptr;  // never unloaded
+
+}  // namespace
+
+void SetDriverModule(void* module) { driver = module; }
+
 void* FindDriverFunction(const char* name) {
-  static std::atomic<void*> driver = nullptr;  // never unloaded
   void* module = driver;
   if (!module && (module = dlopen("libovra.so", RTLD_NOW | RTLD_LOCAL))) driver = module;
   return module ? dlsym(module, name) : nullptr;

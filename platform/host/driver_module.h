@@ -6,6 +6,9 @@
 
 #include "platform/services/status.h"
 
+// A dlopen handle that serves as the driver from now on; after null, the file is looked for again.
+void SetDriverModule(void* module);
+
 // Null when the driver or this function is missing; it is then looked for again next time.
 void* FindDriverFunction(const char* name);
 

@@ -11,3 +11,8 @@ TEST(SystemThreads, EachThreadHasItsOwnRandomSequence) {
   }).join();
   EXPECT_EQ(CRand(), 1400);
 }
+
+TEST(System, ANumberEndsWhereItsTextStopsBeingOne) {
+  EXPECT_EQ(CAtof(" -1.5e1,5"), -15);
+  EXPECT_EQ(CAtof("x1"), 0);
+}

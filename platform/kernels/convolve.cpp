@@ -19,7 +19,8 @@ double LargestSum(Plane<const int32_t> weights) {
   for (int y = 0; y < weights.height; ++y) {
     for (const double weight : weights.line(y)) sum += std::abs(weight);
   }
-  return sum * (std::is_signed_v<T> ? -std::numeric_limits<T>::min() : std::numeric_limits<T>::max());
+  return sum *
+         (std::is_signed_v<T> ? -std::numeric_limits<T>::min() : std::numeric_limits<T>::max());
 }
 
 KERNEL_INLINE uint16_t HighHalfOfProduct(uint16_t a, uint16_t b) { return uint32_t{a} * b >> 16; }
@@ -45,7 +46,8 @@ void ConvolveIn16Bits(Plane<const uint8_t> in, Plane<uint8_t> out, Plane<const i
   });
 }
 
-// Below this, whole numbers add exactly in Real, and their quotient never crosses a half or a whole.
+// Below this, whole numbers add exactly in Real, and their quotient never crosses a half or a
+// whole.
 template <class Real>
 constexpr Real kExactBelow = 1 / std::numeric_limits<Real>::epsilon();
 

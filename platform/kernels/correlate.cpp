@@ -31,7 +31,8 @@ class Correlator {
   // `covered` holds all windows of the tile.
   void Run(Plane<const uint8_t> covered, Plane<uint8_t> tile) {
     const Plane<float> floats{floats_.data(), step_, covered.width, covered.height};
-    MapPixels(floats, [](uint8_t pixel) { return float(pixel); }, covered);
+    MapPixels(
+        floats, [](uint8_t pixel) { return float(pixel); }, covered);
     std::ranges::fill(columnSquares_, 0);
     for (int y = 0; y < height_ - 1; ++y) AddSquares(covered.rows(y, y + 1), 1);
 
@@ -58,13 +59,15 @@ class Correlator {
           centres, part, {&taps_[first], std::min(kExactProducts, taps_.size() - first)}, 0.f,
           [](float sum, float pixel, float weight) { return sum + pixel * weight; },
           [](float sum) { return sum; });
-      MapPixels(sums, [](double sum, float more) { return sum + more; }, sums, part);
+      MapPixels(
+          sums, [](double sum, float more) { return sum + more; }, sums, part);
     }
   }
 
   void AddSquares(Plane<const uint8_t> row, int sign) {
     const auto sums = RowOf(columnSquares_.data(), row.width);
-    MapPixels(sums, [=](int64_t sum, uint8_t pixel) { return sum + sign * pixel * pixel; }, sums, row);
+    MapPixels(
+        sums, [=](int64_t sum, uint8_t pixel) { return sum + sign * pixel * pixel; }, sums, row);
   }
 
   void SumSquares(std::span<double> sums) const {

@@ -63,7 +63,8 @@ void BM_Stack(benchmark::State& state) {
   const int side = state.range(0), count = state.range(2);
   const TestImage images = RandomImage<P>(side, side * count), result(P::kType, side, side);
   std::vector<const_image_matrix<P>> stack;
-  for (int i = 0; i < count; ++i) stack.push_back(PixelsOf<P>(images).rows(i * side, (i + 1) * side));
+  for (int i = 0; i < count; ++i)
+    stack.push_back(PixelsOf<P>(images).rows(i * side, (i + 1) * side));
   MeasurePixels(state, (count + 1) * sizeof(ValueOf<P>),
                 [&] { kCombine(stack, WritablePixelsOf<P>(result)); });
 }

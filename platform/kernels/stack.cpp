@@ -59,7 +59,8 @@ void MedianIn(Stack<T> stack, Plane<T> out) {
         const T* const pixels = &plane(left, y);
         LANES for (int x = 0; x < count; ++x) below[x] += pixels[x] < medians[x];
       }
-      LANES for (int x = 0; x < count; ++x) medians[x] = T(medians[x] - (below[x] > half ? bit : 0));
+      LANES for (int x = 0; x < count; ++x) medians[x] =
+          T(medians[x] - (below[x] > half ? bit : 0));
     }
     std::copy_n(medians, count, &out(left, y));
   });

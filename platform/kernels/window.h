@@ -43,10 +43,11 @@ KERNEL_INLINE void FoldInBlocks(Plane<const In> in, Plane<Out> out,
   for (int y = 0; y < out.height; ++y) {
     for (std::ptrdiff_t next = 0; next < out.width; next += kLanes) {
       const std::ptrdiff_t left = std::min<std::ptrdiff_t>(next, out.width - kLanes);
+      const In* const centres = in.row(y) + left;
       Sum sums[kLanes];
       LANES for (int x = 0; x < kLanes; ++x) sums[x] = start;
       for (const WindowTap<Sum> tap : taps) {
-        const In* const pixels = in.row(y) + left + tap.offset;
+        const In* const pixels = centres + tap.offset;
         LANES for (int x = 0; x < kLanes; ++x) sums[x] = add(sums[x], pixels[x], tap.weight);
       }
       Out* const results = out.row(y) + left;
@@ -64,7 +65,7 @@ KERNEL __attribute__((flatten)) void FoldWindows(
     Plane<const In> in, Plane<Out> out, std::span<const WindowTap<std::type_identity_t<Sum>>> taps,
     Sum start, Add add, Finish finish) {
   using kernel_detail::FoldInBlocks;
-  constexpr int kLanes = sizeof(Sum) <= 2 ? 128 : 64;
+  constexpr int kLanes = std::max<int>(256 / sizeof(Sum), 32);  // eight AVX2 registers
   if (out.width >= kLanes) return FoldInBlocks<kLanes>(in, out, taps, start, add, finish);
   if (out.width >= 32) return FoldInBlocks<32>(in, out, taps, start, add, finish);
   FoldInBlocks<1>(in, out, taps, start, add, finish);

@@ -35,8 +35,8 @@ void ForWindow(Plane<const T> in, int x, int y, Plane<const Weight> weights, Vis
 
 int64_t Quotient(int64_t sum, int64_t divisor, QuotientRounding rounding) {
   const int64_t whole = sum / divisor, excess = 2 * std::abs(sum % divisor) - std::abs(divisor);
-  const bool away = rounding == QuotientRounding::kNearestEven &&
-                    (excess > 0 || (excess == 0 && whole % 2 != 0));
+  const bool away =
+      rounding == QuotientRounding::kNearestEven && (excess > 0 || (excess == 0 && whole % 2 != 0));
   return whole + (!away ? 0 : (sum < 0) == (divisor < 0) ? 1 : -1);
 }
 
@@ -49,14 +49,9 @@ TEST(ConvolveKernel, IntegersAreExactInEveryWidthOfSum) {
   std::vector<int32_t> huge(49, INT32_MAX);
   std::fill_n(huge.begin(), 24, INT32_MIN);
   const Case cases[] = {
-      {3, {1, 2, 1, 2, 4, 2, 1, 2, 1}, 16},
-      {3, {-1, 0, 1}, 1},
-      {2, {1, 1}, 2},
-      {2, {100, -3, 20, 5}, 122},
-      {1, {128}, 32767},
-      {1, {-1, -2, 0, -2}, -6},
-      {3, {3000, 40000, -3000}, 80000},
-      {7, huge, INT32_MIN},
+      {3, {1, 2, 1, 2, 4, 2, 1, 2, 1}, 16}, {3, {-1, 0, 1}, 1},   {2, {1, 1}, 2},
+      {2, {100, -3, 20, 5}, 122},           {1, {128}, 32767},    {1, {-1, -2, 0, -2}, -6},
+      {3, {3000, 40000, -3000}, 80000},     {7, huge, INT32_MIN},
   };
   ForEachType<PixelU8, PixelI16, PixelU16>([&]<class P>(P) {
     for (const int width : kWidths) {
@@ -95,9 +90,12 @@ TEST(ConvolveKernel, FloatsAreAddedInTheOrderOfTheWeights) {
 
 TEST(ExtremeKernel, EachRowTakesTheElementOfItsParity) {
   const std::vector<int32_t> even = {256, 1, 0, 0, 0, -1, 0, 1, 0}, odd = {0, 0, 0, 1, 1};
-  const ElementByRow element{InRowsOf(3, even), InRowsOf(5, odd)};
+  const std::vector<int32_t> full(12, 1);
+  const ElementByRow sparse{InRowsOf(3, even), InRowsOf(5, odd)};
+  const ElementByRow rectangle{InRowsOf(4, full), InRowsOf(4, full)};
   ForEachGreyType([&]<class P>(P) {
-    for (const int width : kWidths) {
+    for (const auto& [width, element] :
+         {std::pair{1, rectangle}, {300, rectangle}, {45, sparse}, {300, sparse}}) {
       const TestImage source = MirroredRandom<P>(width, 3, 2), result(P::kType, width, 3);
       for (const Extreme extreme : {Extreme::kMinimum, Extreme::kMaximum}) {
         const TestImage expected = GeneratedImage<P>(width, 3, [&](int x, int y) {

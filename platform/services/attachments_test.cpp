@@ -70,7 +70,9 @@ TEST_F(Attachments, WhatTheEndOfAWriteLockDrops) {
       {"drawing and filling", {draw, fill}, kTemplate},
       {"keep all", {fill, keepAll}, 0},
       {"keep one", {fill, keep(TestTemplate::kClassId)}, 0},
-      {"marks beat keep all", {InvalidateCalibration, dropOverlay, keepAll}, 3},
+      {"marks beat keep all",
+       {InvalidateCalibration, dropOverlay, keepAll},
+       kInfoCalibration | kInfoOverlays},
       {"the last mark keeps", {draw, InvalidateCalibration, keepCalibration}, 0},
       {"the last mark drops", {draw, keepCalibration, InvalidateCalibration}, kInfoCalibration},
       {"only the outermost lock counts", {fill, nestedLock, draw}, kTemplate},
@@ -140,7 +142,9 @@ TEST_F(Attachments, MarksTravelWithASwap) {
   EXPECT_EQ(KindsOf(working), 0u);
 }
 
-TEST_F(Attachments, ReadersMayAttachWhileOthersCopy) {
+using AttachmentsThreads = Attachments;
+
+TEST_F(AttachmentsThreads, ReadersMayAttachWhileOthersCopy) {
   const TestImage shared = Loaded();
   std::vector<std::jthread> threads;
   for (int i = 0; i < 4; ++i) {
@@ -234,6 +238,8 @@ TEST_F(Attachments, DamagedBytesAreRefusedWithoutHarm) {
     }
     *bytes = whole;
   }
+  stored.stringEncoding = 3;
+  EXPECT_EQ(LoadAttachments(TestImage(), stored), kBadFileFormat);
 }
 
 }  // namespace

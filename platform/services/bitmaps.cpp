@@ -37,6 +37,10 @@ class BitmapView {
       // Some writers count the colours in use and still store all 256.
       const bool fullTable = firstRow_ + kTableBytes + pixelBytes <= bytes.size();
       firstRow_ += fullTable ? kTableBytes : Colours() * sizeof(RGB_struct);
+    } else {
+      // A table may precede true colours too. Some writers state one and leave it out.
+      const size_t tableBytes = header_.colours * sizeof(RGB_struct);
+      if (firstRow_ + tableBytes + pixelBytes <= bytes.size()) firstRow_ += tableBytes;
     }
     ThrowUnless(firstRow_ + pixelBytes <= bytes.size(), kDataEndEarly);
   }

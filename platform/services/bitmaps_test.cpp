@@ -33,9 +33,10 @@ TEST(Bitmaps, IndexesStayOnlyWhenThePaletteIsTaken) {
   EXPECT_TRUE(SamePixels(result, ImageOf<PixelU8>({{76}, {150}})));
 }
 
-TEST(Bitmaps, TopDownRowsOf24Bits) {
+TEST(Bitmaps, TopDownRowsOf24BitsBehindAColourTable) {
   const struct {
-    BitmapInfoHeader header{.width = 1, .height = -2, .bits = 24};
+    BitmapInfoHeader header{.width = 1, .height = -2, .bits = 24, .colours = 1};
+    RGB_struct table[1] = {{9, 9, 9, 0}};
     uint8_t rows[8] = {1, 2, 3, 0, 4, 5, 6, 0};
   } bitmap;
   const TestImage result(OVRA_IMAGE_RGB32);

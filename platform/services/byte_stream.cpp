@@ -1,5 +1,7 @@
 // The pixel formats of MIPI CSI-2 cameras.
+#include <cstring>
 #include <numeric>
+#include <type_traits>
 
 #include "platform/services/image_arrays.h"
 #include "platform/services/image_object.h"
@@ -45,8 +47,26 @@ struct RGB888Format {
   }
 };
 
+// Two groups of RAW10 at once; the compiler finds no vector code for groups of five bytes.
+// Reads 16 bytes.
+KERNEL_INLINE void UnpackEightRaw10(const uint8_t* in, uint16_t* out) {
+  using Bytes [[gnu::vector_size(16)]] = uint8_t;
+  using Words [[gnu::vector_size(16)]] = uint16_t;
+  Bytes bytes;
+  std::memcpy(&bytes, in, sizeof bytes);
+  // Each pixel's high byte above its group's byte of low bits.
+  const auto pairs =
+      Words(__builtin_shufflevector(bytes, bytes, 4, 0, 4, 1, 4, 2, 4, 3, 9, 5, 9, 6, 9, 7, 9, 8));
+  const Words low = pairs * Words{64, 16, 4, 1, 64, 16, 4, 1} >> 6 & 3;
+  const Words pixels = pairs >> 8 << 2 | low;
+  std::memcpy(out, &pixels, sizeof pixels);
+}
+
 template <class Format, class T>
 KERNEL void UnpackRow(const uint8_t* __restrict in, size_t width, T* __restrict out) {
+  if constexpr (std::is_same_v<Format, RawFormat<10>>) {
+    for (; width >= 16; width -= 8, in += 10, out += 8) UnpackEightRaw10(in, out);
+  }
   const size_t groups = width / Format::kPixels;
   for (size_t g = 0; g < groups; ++g, in += Format::kBytes, out += Format::kPixels) {
     for (int i = 0; i < Format::kPixels; ++i) out[i] = Format::Unpack(in, i);

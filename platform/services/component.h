@@ -46,7 +46,8 @@ inline constexpr HRESULT REGDB_E_CLASSNOTREG = HRESULT(0x80040154);
 Status StatusOfResult(HRESULT result);
 inline void ThrowIfFailed(HRESULT result) { ThrowIfError(StatusOfResult(result)); }
 
-// Other libraries implement these interfaces too: the order of the methods is fixed.
+// Other libraries implement these interfaces too: the order of the methods is fixed, and
+// sdk/user_data.h repeats it for C.
 struct IUnknown {
   static constexpr GUID kInterfaceId = MakeGuid("00000000-0000-0000-C000-000000000046");
 
@@ -94,7 +95,10 @@ class ComPtr {
   }
   ComPtr(const ComPtr& other) : ComPtr(other.object_) {}
   ComPtr(ComPtr&& other) noexcept : object_(other.Detach()) {}
-  ComPtr& operator=(ComPtr other) noexcept { return std::swap(object_, other.object_), *this; }
+  ComPtr& operator=(ComPtr other) noexcept {
+    std::swap(object_, other.object_);
+    return *this;
+  }
   ~ComPtr() {
     if (object_) object_->Release();
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <type_traits>
+#include <vector>
 
 #include "platform/services/colour.h"
 #include "platform/services/image_object.h"
@@ -24,7 +25,7 @@ struct Shifts {
 Shifts ShiftsOf(const ImageObject& source) {
   if (!IsOneOf<PixelI16, PixelU16, PixelRGBU64>(source.type)) return {};
   const uint32_t unrecorded = source.type == OVRA_IMAGE_I16 ? 8 : 16;
-  const int depth = int(std::min(source.bitDepth ? source.bitDepth : unrecorded, 23u));
+  const int depth = int(std::min(source.bitDepth ? source.bitDepth : unrecorded, 24u));
   return {std::max(depth - 8, 0), std::max(depth - 15, 0)};
 }
 
@@ -43,6 +44,7 @@ KERNEL_INLINE auto GreyOf(Word<From> pixel) {
   }
 }
 
+// `shift` is 0 to 16, and counts only for 16-bit values.
 template <class T>
 KERNEL_INLINE uint8_t ToByte(T value, int shift) {
   if constexpr (sizeof(T) == 2) {
@@ -101,19 +103,30 @@ void ConvertImage(const GRImage_struct* source, GRImage_struct* destination) {
   }
 }
 
-// The entries that a pixel can reach, as one row of the wanted type.
-void ConvertTable(std::span<const float> table, size_t reachable, ImageObject& converted) {
-  ImageObject row(OVRA_IMAGE_FLOAT, int(std::min(table.size(), reachable)), 1);
-  std::copy_n(table.begin(), row.width, WritablePixelsOf<PixelFloat32>(&row).first);
-  ThrowIfError(ConvertPixels(&row, &converted));
+// `count` entries as pixels of the wanted type; the table's last one stands for those it lacks.
+template <class To>
+std::vector<Word<To>> ConvertTable(std::span<const float> table, size_t count) {
+  std::vector<Word<To>> entries(count);
+  const int given = int(std::min(table.size(), count));
+  MapPixels(
+      Plane<Word<To>>{entries.data(), 0, given, 1},
+      [](float entry) { return ConvertPixel<PixelFloat32, To>(entry, {}); },
+      Plane<const float>{table.data(), 0, given, 1});
+  std::fill(entries.begin() + given, entries.end(), entries[given - 1]);
+  return entries;
 }
 
+// No KERNEL: single loads are faster than gathering them into vectors.
 template <class Index, class T>
-void LookUp(Plane<const Index> in, Plane<T> out, std::span<const T> table) {
-  const T* const entries = table.data();
-  const Index last = Index(table.size() - 1);
-  SpreadPixels(
-      out, [=](Index pixel) { return entries[std::min(pixel, last)]; }, in);
+void LookUp(Plane<const Index> in, Plane<T> out, const T* entries) {
+  SpreadRows(out.height, out.width * (sizeof(Index) + sizeof(T)), [&](int begin, int end) {
+    const T* const table = entries;
+    for (int y = begin; y < end; ++y) {
+      T* next = out.row(y);
+#pragma GCC unroll 8
+      for (const Index pixel : in.line(y)) *next++ = table[pixel];
+    }
+  });
 }
 
 }  // namespace
@@ -150,13 +163,12 @@ Status ConvertByLookup(const GRImage_struct* source, GRImage_struct* destination
     ThrowUnless(!table.empty(), kNoLookupTable);
     ForPixelType<PixelU8, PixelI16, PixelU16>(source->type, [&]<class From>(From) {
       using Index = std::make_unsigned_t<ValueOf<From>>;
-      ImageObject entries(destination->type, 0, 0);
-      ConvertTable(table, size_t{1} << 8 * sizeof(Index), entries);
-      ThrowIfError(CopyAttributes(source, destination));
-      ShapeForWriting(destination, destination->type, source->width, source->height);
-      ForPixelSize(destination->type, [&]<class To>(To) {
-        LookUp(PixelsOf<PixelBits<Index>>(source), WritablePixelsOf<To>(destination),
-               PixelsOf<To>(&entries).line(0));
+      ForAnyType(destination->type, [&]<class To>(To) {
+        const auto entries = ConvertTable<To>(table, size_t{1} << 8 * sizeof(Index));
+        ThrowIfError(CopyAttributes(source, destination));
+        ShapeForWriting(destination, destination->type, source->width, source->height);
+        LookUp(PixelsOf<PixelBits<Index>>(source),
+               WritablePixelsOf<PixelBits<Word<To>>>(destination), entries.data());
       });
     });
   });

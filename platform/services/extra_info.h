@@ -34,7 +34,8 @@ inline constexpr uint16_t kTraitSet = 0xFFFF;
 
 enum class VersionMode : int32_t { kNewestRead = 0, kWritten = 1 };
 
-// Methods fail by a thrown code, a returned library code or a returned HRESULT.
+// Methods fail by a thrown code, a returned library code or a returned HRESULT. An extension's
+// object (UserData) may be written in C, without type information.
 struct IImageExtraInfo : IUnknown {
   static constexpr GUID kInterfaceId = MakeGuid("14E09E5D-8AE1-40D0-85BE-D443EC45D443");
 

@@ -41,6 +41,20 @@ TEST(ImageArrays, CameraFormatsAreUnpackedAndNeverReadPastTheirEnd) {
   EXPECT_EQ(ByteStreamToImage(TestImage(), 0, 0x1E, "", 0), kTypeNotSupported);
 }
 
+TEST(ImageArrays, LongRowsOfRaw10) {
+  for (int width : {15, 16, 17, 43}) {
+    const int rowBytes = (width + 3) / 4 * 5;
+    const auto bytes = AllPixels<PixelU8>(RandomImage<PixelU8>(rowBytes, 2));
+    const TestImage image(OVRA_IMAGE_U16, width, 2);
+    ASSERT_EQ(ByteStreamToImage(image, 0, 0x2B, bytes.data(), bytes.size()), kSuccess);
+    const auto unpacked = [&](int x, int y) {
+      const uint8_t* group = &bytes[y * rowBytes + x / 4 * 5];
+      return group[x % 4] << 2 | (group[4] >> x % 4 * 2 & 3);
+    };
+    EXPECT_TRUE(SamePixels(image, GeneratedImage<PixelU16>(width, 2, unpacked))) << width;
+  }
+}
+
 TEST(ImageArrays, ARefusedPayloadLeavesTheTemplates) {
   const ScopedClasses<TestTemplate> classes;
   const TestImage image(OVRA_IMAGE_U8, 2, 1);

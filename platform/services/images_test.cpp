@@ -98,7 +98,7 @@ TEST(Images, OnlyLiveImagesAreKnown) {
   EXPECT_EQ(image, nullptr);
 }
 
-TEST(Images, ListingIsSafeWhileOthersCreateAndDispose) {
+TEST(ImageListThreads, ListingIsSafeWhileOthersCreateAndDispose) {
   const TestImage named(OVRA_IMAGE_U16, 4, 5, 6);
   ASSERT_EQ(SetImageName(named, std::string(100, 'n')), kSuccess);
   const std::jthread other([](std::stop_token stop) {

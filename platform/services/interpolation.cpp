@@ -165,7 +165,8 @@ class BandInterpolator {
   Plane<const T> in_;
   Plane<T> out_;
   int channels_;
-  const Axis<N>&columns_, &rows_;
+  const Axis<N>& columns_;
+  const Axis<N>& rows_;
   std::vector<float> padded_, newRows_;
 };
 

@@ -1,9 +1,12 @@
 #include "platform/services/memory.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <mutex>
+#include <utility>
 
 #include "platform/services/address_map.h"
 
@@ -12,10 +15,25 @@ namespace {
 // A larger request comes from damaged data or a negative size.
 constexpr uint64_t kLargestBlock = uint64_t{1} << 39;
 
+// From this size on, malloc maps new pages for every block, and touching them one by one would take
+// ten times as long as filling the block.
+constexpr uint64_t kAlwaysMapped = uint64_t{32} << 20;
+
+void PreferHugePages(void* block, uint64_t bytes) {
+  if (!block || bytes < kAlwaysMapped) return;
+  const size_t intoPage = reinterpret_cast<uintptr_t>(block) % 4096;
+  madvise(static_cast<std::byte*>(block) - intoPage, intoPage + bytes, MADV_HUGEPAGE);
+}
+
 struct Disposal {
   DisposeProc procedure = nullptr;
   void* context = nullptr;
   bool lasting = false;
+  bool ownsContext = false;
+
+  void FreeContext() const {
+    if (ownsContext) std::free(context);
+  }
 };
 
 // Every array and image that is freed asks here: an empty shard answers without its mutex.
@@ -23,7 +41,7 @@ class alignas(64) DisposalShard {
  public:
   void Set(const void* object, Disposal disposal) {
     const std::lock_guard lock(mutex_);
-    disposals_[object] = disposal;
+    std::exchange(disposals_[object], disposal).FreeContext();
     inUse_ = true;
   }
   Disposal Find(const void* object) {
@@ -67,6 +85,7 @@ Status Register(void* object, Disposal disposal) {
 Status AllocateMemory(void** out, uint64_t bytes) {
   if (!out) return kNullPointer;
   *out = bytes <= kLargestBlock ? std::malloc(std::max<uint64_t>(bytes, 1)) : nullptr;
+  PreferHugePages(*out, bytes);
   return *out ? kSuccess : kOutOfMemory;
 }
 
@@ -75,6 +94,7 @@ Status ReallocateMemory(void** block, uint64_t bytes) {
   if (bytes > kLargestBlock) return kOutOfMemory;
   void* moved = std::realloc(*block, std::max<uint64_t>(bytes, 1));
   if (!moved) return kOutOfMemory;
+  PreferHugePages(moved, bytes);
   *block = moved;
   return kSuccess;
 }
@@ -92,12 +112,23 @@ Status RegisterLastingDisposeProc(void* object, DisposeProc procedure) {
   return Register(object, {.procedure = procedure, .lasting = true});
 }
 
-void ForgetDisposeProc(const void* object) { ShardOf(object).Take(object, /*evenLasting=*/true); }
+Status RegisterDisposeProcWithRecord(void* object, void* record, DisposeProc procedure) {
+  const Status status =
+      Register(object, {procedure, record, /*lasting=*/false, /*ownsContext=*/true});
+  if (status != kSuccess) std::free(record);
+  return status;
+}
+
+void ForgetDisposeProc(const void* object) {
+  ShardOf(object).Take(object, /*evenLasting=*/true).FreeContext();
+}
 
 DisposeProc FindDisposeProc(const void* object) { return ShardOf(object).Find(object).procedure; }
 
 Status DisposeObject(void* object) {
   const Disposal disposal = ShardOf(object).Take(object, /*evenLasting=*/false);
   if (!disposal.procedure) return DisposeMemory(object);
-  return StatusOf([&] { return disposal.procedure(object, disposal.context); });
+  const Status status = StatusOf([&] { return disposal.procedure(object, disposal.context); });
+  disposal.FreeContext();
+  return status;
 }

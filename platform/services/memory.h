@@ -18,6 +18,9 @@ using DisposeProc = Status (*)(void* object, void* context);
 Status RegisterDisposeProc(void* object, void* context, DisposeProc procedure);
 // The same, but DisposeObject leaves the registration: the procedure must refuse a second call.
 Status RegisterLastingDisposeProc(void* object, DisposeProc procedure);
+// As the first, for a context that is an AllocateMemory block: it is freed when the registration
+// fails or ends, in whichever way.
+Status RegisterDisposeProcWithRecord(void* object, void* record, DisposeProc procedure);
 // Whoever frees a registered object by other means calls this first.
 void ForgetDisposeProc(const void* object);
 // Null when none is registered.

@@ -26,7 +26,10 @@ OverlayMatrix Translation(double dx, double dy) { return {.dx = dx, .dy = dy}; }
 OverlayMatrix Rotation(double degrees) {
   const double radians = degrees * std::numbers::pi / 180;
   double cos = std::cos(radians), sin = std::sin(radians);
-  if (std::fmod(degrees, 90) == 0) cos = std::round(cos), sin = std::round(sin);
+  if (std::fmod(degrees, 90) == 0) {
+    cos = std::round(cos);
+    sin = std::round(sin);
+  }
   return {cos, sin, 0, -sin, cos, 0};
 }
 

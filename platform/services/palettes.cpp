@@ -34,7 +34,8 @@ Status GetPalette(uint32_t type, PaletteEntry_struct* entries) {
   constexpr std::span<const Colour> kRamps[] = {kGrey, {}, kColdToWarm, kRainbow, kGlow};
   if (!entries) return kNullPointer;
   if (type > kPaletteGlow) return kBadPaletteType;
-  for (int i = 0; i < 256; ++i)
+  for (int i = 0; i < 256; ++i) {
     entries[i] = type == kPaletteLabels ? OfLabel(i) : OnRamp(kRamps[type], i);
+  }
   return kSuccess;
 }

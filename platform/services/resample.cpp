@@ -1,6 +1,7 @@
 #include "platform/services/resample.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <span>
 #include <vector>
@@ -24,14 +25,15 @@ Picks EveryNth(int count, int step) {
 // A centre that falls between two pixels takes the first, so halving picks 0, 2, 4, ...
 Picks Nearest(uint64_t oldSize, uint64_t newSize) {
   Picks picks(newSize);
-  for (uint64_t i = 0; i < newSize; ++i)
+  for (uint64_t i = 0; i < newSize; ++i) {
     picks[i] = int(((2 * i + 1) * oldSize - 1) / (2 * newSize));
+  }
   return picks;
 }
 
-template <class T>
-KERNEL void HalveRow(const T* in, size_t count, T* out) {
-  LANES for (size_t x = 0; x < count; ++x) out[x] = in[2 * x];
+template <size_t kStep, class T>
+KERNEL void ThinRow(const T* in, size_t count, T* out) {
+  LANES for (size_t x = 0; x < count; ++x) out[x] = in[kStep * x];
 }
 
 template <class T>
@@ -41,24 +43,27 @@ void PickFromRow(const T* in, std::span<const int> columns, T* out) {
   for (size_t x = 0; x < count; ++x) out[x] = in[columns[x]];
 }
 
-bool HasStep(const Picks& picks, size_t step) {
+// n for the picks 0, n, 2n, ...; 0 for any others.
+size_t StepOf(const Picks& picks) {
+  const size_t step = picks.size() > 1 ? picks[1] : 1;
   for (size_t i = 0; i < picks.size(); ++i) {
-    if (size_t(picks[i]) != i * step) return false;
+    if (size_t(picks[i]) != i * step) return 0;
   }
-  return true;
+  return step;
 }
 
 template <class T>
 void PickPixels(Plane<const T> in, const Picks& columns, const Picks& rows, Plane<T> out) {
-  const bool all = HasStep(columns, 1), everyOther = HasStep(columns, 2);
+  const size_t step = StepOf(columns);
   const size_t rowBytes = out.width * sizeof(T);
   SpreadRows(out.height, rowBytes + in.width * sizeof(T), [&](int begin, int end) {
     for (int y = begin; y < end; ++y) {
       const bool repeated = y > begin && rows[y] == rows[y - 1];
-      if (all || repeated) {
+      if (step == 1 || repeated) {
         std::memcpy(out.row(y), repeated ? out.row(y - 1) : in.row(rows[y]), rowBytes);
-      } else if (everyOther) {
-        HalveRow(in.row(rows[y]), out.width, out.row(y));
+      } else if (step >= 2 && step <= 4) {
+        constexpr std::array kThinners{ThinRow<2, T>, ThinRow<3, T>, ThinRow<4, T>};
+        kThinners[step - 2](in.row(rows[y]), out.width, out.row(y));
       } else {
         PickFromRow(in.row(rows[y]), columns, out.row(y));
       }

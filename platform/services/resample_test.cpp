@@ -27,6 +27,17 @@ TEST(Extract, ClipsThinsAndRoundsTheSizeUp) {
   }
 }
 
+TEST(Extract, EveryStepAndPixelSize) {
+  ForEachType<PixelU8, PixelI16, PixelFloat32, PixelRGBU64>([]<class P>(P) {
+    for (int step = 1; step <= 5; ++step) {
+      const TestImage source = RandomImage<P>(130 * step + 1, step + 1), result;
+      ASSERT_EQ(ExtractImpl(source, result, {0, 0, 999, 999}, step, step), kSuccess);
+      const auto picked = [&](int x, int y) { return source.at<P>(x * step, y * step); };
+      EXPECT_TRUE(SamePixels(result, GeneratedImage<P>(131, 2, picked))) << "step " << step;
+    }
+  });
+}
+
 TEST(Resample, ZeroOrderHalvesOnEvenPixelsAndRepeats) {
   const TestImage image = Drawn({"12345"});
   ASSERT_EQ(ResampleImpl(image, image, nullptr, 3, 1, kResampleZeroOrder), kSuccess);

@@ -1,6 +1,7 @@
 #include "platform/services/stored_attachments.h"
 
 #include "platform/services/attached_data.h"
+#include "platform/services/encoding.h"
 #include "platform/services/exchange.h"
 
 namespace Lumeno {
@@ -80,6 +81,7 @@ void LoadObject(GRImage_struct* image, const Bytes& bytes) {
 
 Annotations ParseAnnotations(const StoredAttachments& stored) {
   Annotations annotations;
+  ThrowUnless(stored.stringEncoding <= uint32_t(StringEncoding::kUtf8), kBadFileFormat);
   annotations.stringEncoding = stored.stringEncoding;
   if (!stored.overlay.empty()) LoadFromBytes(stored.overlay, annotations.overlay);
   for (const Bytes& entry : stored.customEntries) {
