@@ -2,8 +2,8 @@
 
 #include "calibration/invalidate.h"
 #include "operators/pixel_lines.h"
-#include "operators/pixel_value.h"
 #include "platform/services/image_arrays.h"
+#include "platform/services/rectangles.h"
 
 namespace {
 

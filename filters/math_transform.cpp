@@ -57,7 +57,7 @@ void TransformFloats(const PixelOperationRecord& record, const Stretch& s) {
   WithCurve<float>(s.method, double{s.high} - s.low, s.top - s.bottom, s.power, [&](auto curve) {
     MapUnderMask<float>(record, [=](float pixel) {
       const float level = float(curve(double{pixel} - s.low)) + s.bottom;
-      const float limited = std::min(s.top, std::max(s.bottom, level));  // also of NaN
+      const float limited = Limited(level, s.bottom, s.top);
       return pixel <= s.low ? s.bottom : pixel >= s.high ? s.top : pixel == pixel ? limited : pixel;
     });
   });
@@ -95,14 +95,14 @@ Status MathTransformImpl(const GRImage_struct* source, const GRImage_struct* mas
       const PixelValueRange output = OutputRangeOf(record);
       const PixelValueRange input = range.minimum == 0 && range.maximum == 0 ? output : range;
       const auto limited = [&](float value) {
-        return std::min(output.maximum, std::max(output.minimum, value));
+        return Limited(value, output.minimum, output.maximum);
       };
       const Stretch stretch{
           known,          power,         limited(input.minimum), limited(input.maximum),
           output.minimum, output.maximum};
       if (source->type == OVRA_IMAGE_FLOAT) return TransformFloats(record, stretch);
-      ForPixelType<PixelU8, PixelI16, PixelU16>(
-          source->type, [&]<class P>(P) { TransformIntegers<ValueOf<P>>(record, stretch); });
+      ForIntegerType(source->type,
+                     [&]<class P>(P) { TransformIntegers<ValueOf<P>>(record, stretch); });
     });
   });
 }

@@ -24,7 +24,7 @@ class CheckedArguments {
   Status RunLocked(EngineCall engine) const {
     ThrowIfError(LockObjects(entries_, entryCount_));
     const Status status = StatusOf([&] { return engine(images_); });
-    const Status unlocked = UnlockObjects(entries_, entryCount_);
+    const Status unlocked = UnlockObjects(entries_, entryCount_, status);
     return status != kSuccess ? status : unlocked;
   }
 
@@ -82,7 +82,7 @@ int CCall(uint32_t id, Steps steps, EngineCall engine, const char* name) noexcep
 
 void GWCall(uint32_t id, GW_Error_struct* error, Steps steps, EngineCall engine,
             const char* name) noexcept {
-  SetThreadCore(ThreadTag::kHost);
+  GW_SetThreadCore();
   const bool evenAfterError = steps.size() > 0 && steps.begin()->role == Step::kEvenAfterError;
   if (error && error->status && !evenAfterError) return;
   GW_ProcessError_v2(RunLocked(steps, engine), error, id, name);

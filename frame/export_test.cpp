@@ -65,9 +65,9 @@ TEST(FrameThreads, AnImageThatIsInUseIsDisposedOfOnlyOnce) {
 
 TEST(Frame, TheRecordNamesTheFunctionUntilTheNextSuccess) {
   EXPECT_FALSE(CCall(1, {}, [] { return kNoPixels; }));
-  EXPECT_STREQ(CallerResult<char>(ovraGetLastErrorFunc()).get(), __func__);
+  EXPECT_EQ(FailedFunction(), __func__);
   EXPECT_EQ(Outcome(CCall(1, {}, [] {})), kSuccess);
-  EXPECT_STREQ(CallerResult<char>(ovraGetLastErrorFunc()).get(), "");
+  EXPECT_EQ(FailedFunction(), "");
 }
 
 TEST(Frame, AResultGoesWithTheMembersThatItOwns) {

@@ -31,9 +31,9 @@ template <class T>
 void BindHandles(T& value, size_t& bound) {
   if constexpr (kIsTypedArray<T>) {
     using Element = typename T::value_type;
-    ThrowIfError(ChangeToInternalForm1D(reinterpret_cast<void**>(&value)));
+    ThrowIfError(
+        GW_ChangeToInternalForm1D(reinterpret_cast<void**>(&value), kHostDataOffset<Element>));
     ++bound;
-    value.get()->dataOffset = kHostDataOffset<Element>;
     if constexpr (HoldsArrays<Element>) {
       for (Element& element : value) BindHandles(element, bound);
     }

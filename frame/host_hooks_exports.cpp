@@ -16,7 +16,7 @@ using namespace zrlumwnd;
 constexpr uint32_t kOldestHostVersion = 700;
 
 int32_t TagThreadForHost() {
-  SetThreadCore(ThreadTag::kHost);
+  GW_SetThreadCore();
   return 0;
 }
 
@@ -48,7 +48,7 @@ extern "C" void SetGWRTTLSIndex(uint32_t index) { StoreGWRTTLSIndex(index); }
 
 extern "C" int LoadImageControlVTable(void*, uint32_t version, void*, void** table,
                                       int32_t tableBytes) {
-  SetThreadCore(ThreadTag::kHost);
+  GW_SetThreadCore();
   const uint32_t hostVersion = DecodeHostVersion(version);
   SetGlyphworkVersion(hostVersion);
   if (hostVersion < kOldestHostVersion || tableBytes < 4 || !table) return 1;

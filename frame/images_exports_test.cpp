@@ -64,7 +64,7 @@ TEST(ProcessExports, CoresAreSetQueriedAndRestored) {
   EXPECT_EQ(cores, GetProcessorCount());
   EXPECT_GE(GetSystemNumCores(), int(cores));
   EXPECT_EQ(Outcome(ovraMulticoreOptions(OVRA_GET_CORES, nullptr)), kNullPointer);
-  const CoreCountHold insideALoop;
+  const CoreCountHold insideALoop = LockNumCoresForDuration();
   EXPECT_EQ(Outcome(ovraMulticoreOptions(OVRA_SET_CORES, &cores)), kCannotSetCoreCount);
 }
 

@@ -56,7 +56,7 @@ class OVRAAbstractForObject {
 Status ParallelFor(size_t count, WorkClass workClass, FunctionRef<void(size_t, size_t)> body) {
   if (count == 0) return kSuccess;
   return StatusOf([&] {
-    const CoreCountHold hold;
+    const CoreCountHold hold = LockNumCoresForDuration();
     const OVRAAbstractForObject part(body);
     RunOnCores(count, (count - 1) / GetNumCores(workClass) + 1, part);
     return part.status();

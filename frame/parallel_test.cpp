@@ -107,7 +107,7 @@ TEST(ParallelThreads, TheNumberOfCoresChangesOnlyBetweenLoops) {
   const uint32_t all = GetNumCores();
   std::future<uint32_t> change;
   {
-    const CoreCountHold hold;
+    const CoreCountHold hold = LockNumCoresForDuration();
     change = std::async(std::launch::async, SetNumCores, 1);
     EXPECT_EQ(RunSlowParts([] { EXPECT_EQ(SetNumCores(1), 0u); }), kSuccess);
     EXPECT_EQ(GetNumCores(), all);

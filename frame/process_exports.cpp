@@ -15,6 +15,7 @@ namespace {
 
 Status MulticoreOperation(uint32_t operation, uint32_t requested, uint32_t& cores) {
   if (operation > OVRA_USE_ALL_CORES) return kBadMulticoreOperation;
+  EnsureTBBInitialized();
   cores = operation == OVRA_GET_CORES ? GetNumCores()
                                       : SetNumCores(operation == OVRA_SET_CORES ? requested : 0);
   return cores > 0 ? kSuccess : kCannotSetCoreCount;

@@ -43,7 +43,7 @@ float Middle(const ROIContour_struct* box, int axis) {
 int32_t CopyCoordinates(const ROIContour_struct* contour, int axis, int32_t* values,
                         int32_t count) {
   SetThreadCore(ThreadTag::kC);
-  count = std::clamp(count, 0, int32_t(ContourPoints(contour).size()));
+  count = std::clamp(count, 0, int32_t(GetROIContourCoordinateCount(contour)));
   for (int64_t i = 0; i < count; ++i) values[i] = contour->words[2 * i + axis];
   if (count >= 2 && (contour->kind == OVRA_CONTOUR_RECT || contour->kind == OVRA_CONTOUR_OVAL))
     values[1] = Far(values[1], -1);
@@ -66,7 +66,7 @@ extern "C" uint32_t Ord_38(const ROIContour_struct* contour) { return GetROIType
 
 extern "C" uint32_t Ord_37(const ROIContour_struct* contour) {
   SetThreadCore(ThreadTag::kC);
-  const auto count = uint32_t(ContourPoints(contour).size());
+  const uint32_t count = GetROIContourCoordinateCount(contour);
   return count > 0 && HasClosingPoint(contour->kind) ? count - 1 : count;
 }
 

@@ -1,20 +1,15 @@
 #include "frame/roi_regions.h"
 
 #include <cmath>
-#include <numbers>
 
+#include "platform/services/angles.h"
 #include "platform/services/pixel_types.h"
 #include "platform/services/raster.h"
 #include "platform/services/roi_shapes.h"
 
 namespace {
 
-constexpr double kFullTurn = 2 * std::numbers::pi;
-
-double ReducedRadians(double degrees) {
-  const double reduced = std::fmod(degrees, 360);
-  return (reduced < 0 ? reduced + 360 : reduced) / 360 * kFullTurn;
-}
+double ReducedRadians(double degrees) { return WithinOneTurn(degrees) / 360 * kTwoPi; }
 
 const ROIContour_struct* OnlyClosedContour(const ROI_struct* roi) {
   ThrowUnless(GetROIContourCount(roi) == 1, kBadRegion);
@@ -44,7 +39,7 @@ AnnulusRegion::AnnulusRegion(const ROI_struct* roi) {
   end_ = ReducedRadians(annulus_.endAngle);
   constexpr double kNegligibleGap = 0.001;  // radians
   fullCircle_ =
-      AnnulusSweepDegrees(contour->words) == 360 || end_ - start_ > kFullTurn - kNegligibleGap;
+      AnnulusSweepDegrees(contour->words) == 360 || end_ - start_ > kTwoPi - kNegligibleGap;
 }
 
 bool AnnulusRegion::Contains(double x, double y) const {
@@ -53,7 +48,7 @@ bool AnnulusRegion::Contains(double x, double y) const {
   if (!(radius >= annulus_.innerRadius && radius <= annulus_.outerRadius)) return false;
   if (fullCircle_) return true;
   double angle = std::atan2(-dy, dx);
-  if (angle < 0) angle += kFullTurn;
+  if (angle < 0) angle += kTwoPi;
   return start_ <= end_ ? start_ <= angle && angle <= end_ : start_ <= angle || angle <= end_;
 }
 
@@ -62,7 +57,7 @@ void GetRotatedRectBoundingBox(std::span<const float, 5> rectangle, std::span<fl
   const double halfWidth = rectangle[2] / 2, halfHeight = rectangle[3] / 2;
   const ROIRotatedGeometry shape =
       ConvertToROIRotatedRectangle({x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight,
-                                    rectangle[4] / kROIDegreesPerRadian});
+                                    rectangle[4] / kDecimalDegreesPerRadian});
   box[0] = float(shape.left), box[2] = float(shape.right - shape.left);
   box[1] = float(shape.top), box[3] = float(shape.bottom - shape.top);
 }

@@ -2,10 +2,10 @@
 // ends, so the work grows with the outlines and not with the area.
 #include <algorithm>
 #include <cstring>
-#include <numeric>
 #include <vector>
 
 #include "frame/roi_masks.h"
+#include "platform/disjoint_sets.h"
 #include "platform/kernels/runs.h"
 #include "platform/services/pixel_types.h"
 
@@ -30,8 +30,7 @@ class RunGraph {
   };
 
   explicit RunGraph(std::span<const MaskRun> runs)
-      : runs_(runs), above_(runs.size()), below_(runs.size()), parent_(runs.size()) {
-    std::iota(parent_.begin(), parent_.end(), 0);
+      : runs_(runs), above_(runs.size()), below_(runs.size()), particles_(runs.size()) {
     uint32_t upper = 0;
     for (uint32_t lower = 0; lower < runs.size(); ++lower) {
       const MaskRun& run = runs[lower];
@@ -47,10 +46,10 @@ class RunGraph {
   std::vector<Boundary> Boundaries(bool withHoles) {
     std::vector<Boundary> all;
     for (uint32_t run = 0; run < runs_.size(); ++run) {
-      if (parent_[run] == run) all.push_back({run, false, run});
+      if (particles_.Find(run) == run) all.push_back({run, false, run});
     }
     if (!withHoles) return all;
-    for (uint32_t run : holeClosers_) all.push_back({Root(run), true, TopOfChain(run)});
+    for (uint32_t run : holeClosers_) all.push_back({particles_.Find(run), true, TopOfChain(run)});
     std::ranges::sort(all);
     for (Boundary& boundary : all) {
       if (boundary.hole) boundary.run = TopOfHole(boundary.run);
@@ -79,17 +78,11 @@ class RunGraph {
     void Add(uint32_t run) { *this = {empty() ? run : begin, run + 1}; }
   };
 
-  uint32_t Root(uint32_t run) {
-    while (parent_[run] != run) run = parent_[run] = parent_[parent_[run]];
-    return run;
-  }
-
   void Link(uint32_t upper, uint32_t lower) {
     below_[upper].Add(lower);
     above_[lower].Add(upper);
-    const uint32_t a = Root(upper), b = Root(lower);
-    if (a == b) holeClosers_.push_back(upper);
-    parent_[std::max(a, b)] = std::min(a, b);
+    const auto [kept, absorbed] = particles_.Join(upper, lower);
+    if (kept == absorbed) holeClosers_.push_back(upper);
   }
 
   // The highest run from which `run` is reached without a fork or a junction.
@@ -116,7 +109,7 @@ class RunGraph {
 
   std::span<const MaskRun> runs_;
   std::vector<Neighbours> above_, below_;
-  std::vector<uint32_t> parent_;       // the root of a particle is its first run
+  DisjointSets particles_;             // of runs
   std::vector<uint32_t> holeClosers_;  // for each hole the run to the right of its bottom
 };
 
@@ -179,6 +172,16 @@ void Walk(std::span<const MaskRun> runs, const RunGraph& graph, const RunGraph::
   pen.EndOf(runs[start.run], /*left=*/true);
 }
 
+void AddBoundary(ROI_struct* roi, bool hole, std::span<Point_struct> points, Point_struct offset) {
+  for (auto& [x, y] : points) {
+    x = Saturate<int32_t>(int64_t{x} + offset.x);
+    y = Saturate<int32_t>(int64_t{y} + offset.y);
+  }
+  ROIContour_struct* contour = AddGrowableROIContour(roi, hole, OVRA_CONTOUR_POLYGON);
+  ThrowUnless(contour, kOutOfMemory);
+  ThrowIfError(AddROIContourCoordinate(contour, points));
+}
+
 std::vector<MaskRun> NonZeroRuns(const_image_matrix<PixelU8> mask) {
   std::vector<MaskRun> runs;
   for (int y = 0; y < mask.height; ++y) {
@@ -201,21 +204,17 @@ bool TraceRuns(std::span<const MaskRun> runs, Point_struct offset, const Tracing
   RunGraph graph(runs);
   std::vector<Point_struct> points;
   size_t room = std::max(options.pointLimit, 0);
+  bool fits = true;
   for (const RunGraph::Boundary& boundary : graph.Boundaries(!options.externalOnly)) {
-    if (room == 0) return false;
     Walk(runs, graph, boundary, points);
-    const bool fits = points.size() <= room;
+    fits = points.size() <= room;
     if (!fits) points.resize(room);
     room -= points.size();
-    for (auto& [x, y] : points) {
-      x = Saturate<int32_t>(int64_t{x} + offset.x);
-      y = Saturate<int32_t>(int64_t{y} + offset.y);
-    }
-    ThrowIfError(AddPointListContour(roi, OVRA_CONTOUR_POLYGON, points));
-    roi->last->excluded = boundary.hole;
-    if (!fits) return false;
+    if (!points.empty()) AddBoundary(roi, boundary.hole, points, offset);
+    if (!fits) break;
   }
-  return true;
+  UpdateROIBoundingRect(roi);
+  return fits;
 }
 
 Status MaskToROIImpl(const GRImage_struct* mask, const TracingOptions& options, ROI_struct* roi,
@@ -225,7 +224,6 @@ Status MaskToROIImpl(const GRImage_struct* mask, const TracingOptions& options, 
     ThrowUnless(mask, kNotAnImage);
     ThrowUnless(mask->type == OVRA_IMAGE_U8, kTypeNotSupported);
     ThrowUnless(roi, kNullPointer);
-    UpdateROIBoundingRect(roi);
     const bool complete = TraceRuns(NonZeroRuns(PixelsOf<PixelU8>(mask)),
                                     {mask->xOffset, mask->yOffset}, options, roi);
     if (tooManyPoints) *tooManyPoints = !complete;

@@ -1,5 +1,6 @@
 #include "frequency/complex_arithmetic.h"
 
+#include <bit>
 #include <limits>
 #include <utility>
 
@@ -25,10 +26,18 @@ struct Subtract {
   static Complex Of(Complex a, float b) { return {a.real - b, a.imaginary}; }
 };
 
+// GCC fuses products with alternating subtractions and additions although contraction is off, and
+// so rounds differently on some processors. It does not see a subtraction in this.
+template <class Real>
+Real Minus(Real a, Real b) {
+  using Bits = std::conditional_t<sizeof(Real) == 4, uint32_t, uint64_t>;
+  return a + std::bit_cast<Real>(std::bit_cast<Bits>(b) ^ std::bit_cast<Bits>(-Real{0}));
+}
+
 struct Multiply {
   static constexpr bool kCommutes = true, kZeroIsNeutral = false;
   static Complex Of(Complex a, Complex b) {
-    return {a.real * b.real - a.imaginary * b.imaginary,
+    return {Minus(a.real * b.real, a.imaginary * b.imaginary),
             a.real * b.imaginary + a.imaginary * b.real};
   }
   static Complex Of(Complex a, float b) { return {a.real * b, a.imaginary * b}; }
@@ -40,7 +49,7 @@ struct Divide {
   static Complex Of(Complex a, Complex b) {
     const double re = b.real, im = b.imaginary, norm = re * re + im * im;
     const float real = float((a.real * re + a.imaginary * im) / norm);
-    const float imaginary = float((a.imaginary * re - a.real * im) / norm);
+    const float imaginary = float(Minus(a.imaginary * re, a.real * im) / norm);
     const bool byZero = (b.real == 0) & (b.imaginary == 0);
     return {byZero ? kNaN : real, byZero ? kNaN : imaginary};
   }
@@ -49,12 +58,6 @@ struct Divide {
     return {b == 0 ? kNaN : real, b == 0 ? kNaN : imaginary};
   }
 };
-
-// Grey types rank below the complex type, colour types above it.
-void OrderOperandsByType(const GRImage_struct*& first, const GRImage_struct*& second) {
-  constexpr int kRanks[] = {1, 2, 3, 4, 5, 6, 7, 2};
-  if (second && kRanks[second->type] > kRanks[first->type]) std::swap(first, second);
-}
 
 template <class Operation>
 void CombineWithConstant(const GRImage_struct* image, Complex constant,
@@ -84,7 +87,8 @@ template <class Operation>
 Status ComplexArithImpl(const GRImage_struct* first, const GRImage_struct* second,
                         GRImage_struct* destination, const Complex* constant) {
   return StatusOf([&] {
-    if (Operation::kCommutes) OrderOperandsByType(first, second);
+    if (Operation::kCommutes && second && TypeRank(second->type) > TypeRank(first->type))
+      std::swap(first, second);
     RequireComplex(first);
     ThrowUnless(!second || !IsColour(second->type), kTypesDiffer);
     RequireComplex(destination);

@@ -7,13 +7,11 @@
 #include "gw/frequency.h"
 #include "ovra/arithmetic.h"
 #include "testing/checks.h"
+#include "testing/complex.h"
 
 namespace {
 
 using Complex = std::complex<double>;
-
-Complex Widened(double pixel) { return pixel; }
-Complex Widened(Complex_struct pixel) { return {pixel.real, pixel.imaginary}; }
 
 TEST(ComplexArithmetic, AgreesWithThePlainRule) {
   struct Operation {

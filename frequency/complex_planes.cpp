@@ -6,6 +6,7 @@
 
 #include "frame/parallel.h"
 #include "frequency/complex_image.h"
+#include "platform/services/angles.h"
 #include "platform/services/rectangles.h"
 #include "platform/services/rows.h"
 
@@ -41,9 +42,8 @@ KERNEL_INLINE double ArcTangent(double y, double x) {
 // In degrees. `Radians` is the precision in which the angle is held before it is scaled.
 template <class Radians>
 KERNEL_INLINE float Phase(const Complex& pixel) {
-  constexpr double kDegreesPerRadian = 57.29577951;
   const double x = pixel.real, y = pixel.imaginary;
-  const double degrees = Radians(ArcTangent(y, x)) * kDegreesPerRadian;
+  const double degrees = Radians(ArcTangent(y, x)) * kDecimalDegreesPerRadian;
   return float(std::abs(x) < 1e-10 ? (y >= 0 ? 90 : -90) : degrees);
 }
 
@@ -51,7 +51,7 @@ KERNEL_INLINE float Phase(const Complex& pixel) {
 template <class T, class From>
 KERNEL_INLINE T Narrowed(From value) {
   if constexpr (std::is_same_v<T, int16_t>) {
-    return T(int32_t(std::abs(value) < From(0x1p31) ? value : 0));
+    return Wrapped<T>(value);
   } else {
     return Saturate<T>(value);
   }

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "frequency/fft_stage.h"
+#include "platform/services/address_map.h"
 
 using Fourier::Batch;
 using Fourier::FFTStage;
@@ -52,10 +53,7 @@ struct FFTPlanCache {
 };
 
 // Never destroyed, because shut-down may come after the destructors of static objects.
-FFTPlanCache& Cache() {
-  static FFTPlanCache& cache = *new FFTPlanCache;
-  return cache;
-}
+FFTPlanCache& Cache() { return Immortal<FFTPlanCache>(); }
 
 }  // namespace
 

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "frame/parallel.h"
+#include "frequency/complex_image.h"
 #include "frequency/fft_plan.h"
 #include "frequency/tiles.h"
 #include "platform/services/pixel_buffer.h"
@@ -52,7 +53,7 @@ struct Passes {
   const int width, height;
   const std::shared_ptr<const FFTPlan> rowPlan, columnPlan;
   const int rows = kIsReal<T> ? height / 2 + 1 : height;  // of the spectrum, to be transformed
-  const int bands = CountOfGroups(rows, kLanes), strips = CountOfGroups(width, kStripWidth);
+  const int bands = DivideRoundingUp(rows, kLanes), strips = DivideRoundingUp(width, kStripWidth);
   const size_t paddedWidth = size_t(strips) * kStripWidth;
 
   // The row of the opposite frequency, or `v` itself.
@@ -274,7 +275,7 @@ Status FFTImpl(const GRImage_struct* source, GRImage_struct* destination) {
   return StatusOf([&] {
     ThrowUnless(IsTransformable(source->type), kTypeNotSupported);
     CheckDestination(source, destination);
-    ThrowUnless(destination->type == OVRA_IMAGE_COMPLEX, kNotAComplexImage);
+    RequireComplex(destination);
     RunTransform(source, destination, source->type, [&]<class P>(P) {
       ImageFFTForward(PixelsOf<P>(source), WritablePixelsOf<PixelComplex>(destination));
     });
@@ -284,7 +285,7 @@ Status FFTImpl(const GRImage_struct* source, GRImage_struct* destination) {
 Status InverseFFTImpl(const GRImage_struct* source, GRImage_struct* destination) {
   using namespace Fourier;
   return StatusOf([&] {
-    ThrowUnless(source->type == OVRA_IMAGE_COMPLEX, kNotAComplexImage);
+    RequireComplex(source);
     CheckDestination(source, destination);
     ThrowUnless(IsTransformable(destination->type), kTypeNotSupported);
     RunTransform(source, destination, destination->type, [&]<class P>(P) {

@@ -4,6 +4,7 @@
 
 #include "gw/frequency.h"
 #include "testing/checks.h"
+#include "testing/complex.h"
 
 namespace {
 
@@ -14,9 +15,6 @@ using Table = std::vector<std::vector<Complex>>;
 constexpr std::pair<int, int> kSizes[] = {{1, 1},   {2, 1},   {1, 2},   {7, 3},
                                           {8, 14},  {9, 15},  {16, 16}, {17, 41},
                                           {33, 17}, {48, 30}, {67, 5},  {3, 142}};
-
-Complex Widened(double pixel) { return pixel; }
-Complex Widened(Complex_struct pixel) { return {pixel.real, pixel.imaginary}; }
 
 template <class P>
 Table TableOf(const TestImage& image) {

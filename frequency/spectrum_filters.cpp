@@ -132,7 +132,7 @@ Status ComplexAttenuateImpl(const GRImage_struct* source, GRImage_struct* destin
 
 Status ComplexTruncateImpl(const GRImage_struct* source, GRImage_struct* destination,
                            Frequencies cleared, float percentage) {
-  const float limited = std::min(100.f, std::max(0.f, percentage));  // NaN becomes 0
+  const float limited = Limited(percentage, 0.f, 100.f);
   const auto truncate = cleared == Frequencies::kLow ? TruncateLow : TruncateHigh;
   return RunFilter(source, destination, [&](auto in, auto out) { truncate(in, out, limited); });
 }

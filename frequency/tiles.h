@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
-#include <limits>
 #include <type_traits>
 
 #include "frequency/batch.h"
 #include "ovra/types.h"
+#include "platform/kernels/numbers.h"
 
 namespace Fourier {
 
@@ -19,15 +19,6 @@ constexpr bool kIsReal = !std::is_same_v<T, Complex_struct>;
 // that a lane transforms two columns at once.
 template <class T>
 constexpr int kPixelsPerBatch = kIsReal<T> ? 2 * kLanes : kLanes;
-
-constexpr int CountOfGroups(int items, int groupSize) { return (items - 1) / groupSize + 1; }
-
-// Asks for memory that lies too far from the last access for the processor to foresee.
-template <class T>
-KERNEL_INLINE void Prefetch(const T* first, int count = 1) {
-  for (size_t offset = 0; offset < count * sizeof(T); offset += 64)
-    __builtin_prefetch(reinterpret_cast<const char*>(first) + offset);
-}
 
 // `count` pixels are left in the row; lanes beyond them become 0.
 template <class T>
@@ -69,8 +60,8 @@ KERNEL_INLINE void LoadNegativeFrequencies(const Complex_struct* row, int first,
 // The nearest integer in the range of T, halves upward; NaN gives the least.
 template <class T>
 KERNEL_INLINE int32_t Rounded(double value) {
-  constexpr double kLeast = std::numeric_limits<T>::min(), kMost = std::numeric_limits<T>::max();
-  return int32_t(std::min(kMost, std::max(kLeast, value)) + (0.5 - kLeast)) + int32_t(kLeast);
+  constexpr double kLeast = kLowest<T>, kMost = kHighest<T>;
+  return int32_t(Limited(value, kLeast, kMost) + (0.5 - kLeast)) + int32_t(kLeast);
 }
 
 // Stores rule(value) for each lane, but no more than `count` pixels.

@@ -27,7 +27,7 @@ std::vector<Point> BuildArcPoints(Point_struct centre, int radius, double startA
   const auto arcOf = [&](const std::vector<Point>& points) {
     std::vector<Point> arc;
     for (int64_t k = -int64_t{extension}; k < length + extension; ++k)
-      arc.push_back(points[((forward ? start + k : end - k) % size + size) % size]);
+      arc.push_back(points[PositiveRemainder(forward ? start + k : end - k, size)]);
     return arc;
   };
   if constexpr (std::is_same_v<Point, PointFloat>) {

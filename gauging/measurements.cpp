@@ -4,28 +4,26 @@
 
 #include "geometry/lines/lines.h"
 #include "geometry/points.h"
+#include "platform/services/angles.h"
 
 namespace {
-
-constexpr double kQuarterTurn = 1.570796326795, kHalfTurn = 3.14159265359;
-constexpr double kThreeQuarterTurn = 4.712388980385, kFullTurn = 6.28318530718;
 
 // From minus a quarter turn to three quarters. Two equal points count as pointing down.
 double DirectionOf(const LineFloat& line) {
   const float dx = line.end.x - line.start.x, dy = line.end.y - line.start.y;
-  if (dx == 0) return dy >= 0 ? kQuarterTurn : kThreeQuarterTurn;
-  return std::atan(double(dy / dx)) + (dx < 0 ? kHalfTurn : 0);
+  if (dx == 0) return dy >= 0 ? kDecimalHalfPi : kDecimalThreeHalvesPi;
+  return std::atan(double(dy / dx)) + (dx < 0 ? kDecimalPi : 0);
 }
 
 double AngleBetween(const LineFloat& from, const LineFloat& to) {
   const double angle = DirectionOf(to) - DirectionOf(from);
-  return angle < 0 ? angle + kFullTurn : angle;
+  return angle < 0 ? angle + kDecimalTwoPi : angle;
 }
 
 // In the unit of `factor`. Just below a full turn, rounding would reach it.
 float RoundedAngle(double radians, double factor) {
   const float angle = float(radians * factor);
-  return angle >= float(kFullTurn * factor) ? 0 : angle;
+  return angle >= float(kDecimalTwoPi * factor) ? 0 : angle;
 }
 
 }  // namespace
@@ -48,7 +46,7 @@ Status GetAnglesImpl(std::span<const PointFloat> points, const PointFloat* verte
     for (size_t i = 0; i < count; ++i) {
       double angle = angleAt(i);
       if (radians) angle = (*radians)[i] = RoundedAngle(angle, 1);  // the degrees follow these
-      if (degrees) (*degrees)[i] = RoundedAngle(angle, kLineDegreesPerRadian);
+      if (degrees) (*degrees)[i] = RoundedAngle(angle, kDecimalDegreesPerRadian);
     }
   });
 }
@@ -64,10 +62,5 @@ Status GetDistancesImpl(std::span<const PointFloat> points, TypedArray1D<float>&
 }
 
 float GetPolygonAreaImpl(std::span<const PointFloat> points) {
-  double twiceTheArea = 0;
-  for (size_t i = 2; i < points.size(); ++i) {
-    const PointDouble apex = ToDouble(points[0]);
-    twiceTheArea += Cross(ToDouble(points[i - 1]) - apex, ToDouble(points[i]) - apex);
-  }
-  return float(std::abs(twiceTheArea) / 2);
+  return float(std::abs(SignedPolygonArea(points)));
 }

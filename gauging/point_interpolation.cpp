@@ -1,6 +1,7 @@
 #include "gauging/point_interpolation.h"
 
 #include "platform/services/pixel_types.h"
+#include "platform/services/rectangles.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ std::vector<float> PixelsAt(const GRImage_struct* image, std::span<const Point_s
   ForGreyType(image->type, [&]<class P>(P) {
     const auto pixels = PixelsOf<P>(image);
     for (const auto [x, y] : points) {
-      ThrowUnless(x >= 0 && y >= 0 && x < image->width && y < image->height, kOutsideImage);
+      ThrowUnless(IsInside(image, {x, y}), kOutsideImage);
       samples.push_back(pixels(x, y));
     }
   });

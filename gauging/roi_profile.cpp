@@ -1,8 +1,8 @@
 #include "gauging/roi_profile.h"
 
 #include "gauging/arc_points.h"
-#include "operators/pixel_value.h"
 #include "platform/services/pixel_types.h"
+#include "platform/services/rectangles.h"
 #include "platform/services/roi_shapes.h"
 
 namespace {

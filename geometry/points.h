@@ -6,6 +6,7 @@
 #include "ovra/types.h"
 
 constexpr PointDouble ToDouble(PointFloat p) { return {p.x, p.y}; }
+constexpr PointDouble PixelCentre(Point_struct p) { return {double(p.x), double(p.y)}; }
 constexpr PointFloat ToFloat(PointDouble p) { return {float(p.x), float(p.y)}; }
 
 constexpr PointDouble operator+(PointDouble a, PointDouble b) { return {a.x + b.x, a.y + b.y}; }
@@ -25,5 +26,13 @@ inline double PointLength(PointDouble p) { return std::sqrt(SquaredLength(p)); }
 
 // From the x axis towards the y axis: clockwise on the screen.
 constexpr PointDouble QuarterTurn(PointDouble p) { return {-p.y, p.x}; }
+
+// Of floats or doubles; positive for corners that run clockwise on the screen, 0 below three.
+double SignedPolygonArea(const auto& corners) {
+  const auto at = [&](size_t i) { return PointDouble{corners[i].x, corners[i].y}; };
+  double twice = 0;
+  for (size_t i = 2; i < corners.size(); ++i) twice += Cross(at(i - 1) - at(0), at(i) - at(0));
+  return twice / 2;
+}
 
 inline bool IsFinitePoint(PointFloat p) { return std::isfinite(p.x) && std::isfinite(p.y); }

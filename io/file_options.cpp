@@ -3,17 +3,16 @@
 #include <algorithm>
 #include <utility>
 
+#include "zr/dsc/strings.h"
+
 namespace {
 
 constexpr size_t kColourTableSize = 256;
 
-constexpr std::pair<std::string_view, std::string_view> kTypeOfExtension[] = {
+constexpr std::pair<const char*, std::string_view> kTypeOfExtension[] = {
     {"BMP", "BMP"}, {"TIF", "TIFF"},  {"TIFF", "TIFF"}, {"JPG", "JPEG"},     {"JPEG", "JPEG"},
     {"PNG", "PNG"}, {"TQMX", "TQMX"}, {"TQX", "TQMX"},  {"JP2", "JPEG2000"},
 };
-
-// Not the locale's: in Turkish, "tif" would not be "TIF".
-char Capital(char letter) { return letter >= 'a' && letter <= 'z' ? letter - 'a' + 'A' : letter; }
 
 }  // namespace
 
@@ -23,7 +22,7 @@ std::string_view FileTypeOfName(const char* fileName) {
   const size_t dot = name.rfind('.');
   ThrowUnless(dot != name.npos, kFileTypeNotSupported);
   for (const auto& [extension, typeName] : kTypeOfExtension) {
-    if (std::ranges::equal(name.substr(dot + 1), extension, {}, Capital)) return typeName;
+    if (zr::dsc::CompareIgnoringCase(fileName + dot + 1, extension) == 0) return typeName;
   }
   throw kFileTypeNotSupported;
 }
@@ -31,14 +30,14 @@ std::string_view FileTypeOfName(const char* fileName) {
 std::vector<PaletteEntry_struct> PaletteOf(const RGB_struct* colourTable) {
   std::vector<PaletteEntry_struct> palette;
   for (const RGB_struct& colour : std::span(colourTable, colourTable ? kColourTableSize : 0)) {
-    palette.push_back({colour.red, colour.green, colour.blue});
+    palette.push_back(PaletteEntryOf(colour));
   }
   return palette;
 }
 
 int32_t StoreColourTable(FilePalette palette, RGB_struct* colourTable) {
   palette = palette.first(std::min(palette.size(), kColourTableSize));
-  for (const auto& entry : palette) *colourTable++ = {entry.blue, entry.green, entry.red, 0};
+  for (const auto& entry : palette) *colourTable++ = ColourOf(entry);
   return int32_t(palette.size());
 }
 

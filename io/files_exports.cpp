@@ -113,8 +113,9 @@ extern "C" int ovraWriteJPEG2000File(const GRImage_struct* image, const char* fi
 
 extern "C" int ovraWriteLumenoFile(const GRImage_struct* image, const char* fileName,
                                    const RGB_struct* colourTable) {
-  return CCall(35, {Read(image), NotNull(fileName)},
-               [&] { return WriteImageAndLumenoInfo(image, fileName, PaletteOf(colourTable)); });
+  return CCall(35, {Read(image), NotNull(fileName)}, [&] {
+    return Common_WriteImageAndLumenoInfo(image, fileName, PaletteOf(colourTable));
+  });
 }
 
 extern "C" int ovraReadFile(GRImage_struct* image, const char* fileName, RGB_struct* colourTable,
@@ -149,21 +150,21 @@ extern "C" int ovraGetFileInfo(const char* fileName, uint32_t* unit, float* xSte
 
 extern "C" void GW_WriteBMPFile(const GW_GRImage_struct* image, const char* path, GWHandle palette,
                                 int32_t, const uint32_t* options, GW_Error_struct* error) {
-  GWCall(273, error, {Read(image)}, [&](auto* source) {
+  GWCall(273, error, {Read(image), NotNull(options)}, [&](auto* source) {
     return WriteImageEx(source, path, BmpOptions{options[0] != 0}, HostPalette(palette));
   });
 }
 
 extern "C" void GW_WriteJPEGFile(const GW_GRImage_struct* image, const char* path, GWHandle palette,
                                  int32_t, const uint32_t* options, GW_Error_struct* error) {
-  GWCall(276, error, {Read(image)}, [&](auto* source) {
+  GWCall(276, error, {Read(image), NotNull(options)}, [&](auto* source) {
     return WriteImageEx(source, path, JpegOptions{options[0]}, HostPalette(palette));
   });
 }
 
 extern "C" void GW_WritePNGFile(const GW_GRImage_struct* image, const char* path, GWHandle palette,
                                 int32_t, const uint32_t* options, GW_Error_struct* error) {
-  GWCall(275, error, {Read(image)}, [&](auto* source) {
+  GWCall(275, error, {Read(image), NotNull(options)}, [&](auto* source) {
     return WriteImageEx(source, path, PngOptions{options[0]}, HostPalette(palette));
   });
 }
@@ -179,7 +180,7 @@ extern "C" void GW_WriteTIFFFile(const GW_GRImage_struct* image, const char* pat
 extern "C" void GW_WriteJPEG2000File(const GW_GRImage_struct* image, const char* path,
                                      GWHandle palette, int32_t, const GW_JPEG2000Options* options,
                                      GW_Error_struct* error) {
-  GWCall(40366, error, {Read(image)}, [&](auto* source) {
+  GWCall(40366, error, {Read(image), NotNull(options)}, [&](auto* source) {
     const Jpeg2000Options coding{options->lossless != 0, options->ratio,
                                  options->colourTransform != 0, options->levels};
     return WriteImageEx(source, path, coding, HostPalette(palette));

@@ -134,6 +134,10 @@ TEST_F(FileExports, BothFamiliesPassTheirOptions) {
   ovraWriteJPEG2000File(colour, file, 0, 4, &advanced, nullptr);
   GW_WriteJPEG2000File(colour.ref(), twin, nullptr, 6, &cluster, &error);
   expectSameButNotDefault("a.jp2");
+  for (const auto write : {GW_WriteBMPFile, GW_WriteJPEGFile, GW_WritePNGFile}) {
+    write(colour.ref(), twin, nullptr, 1, /*options=*/nullptr, &error);
+    EXPECT_EQ(error.Take(), kNullPointer);
+  }
 
   ovraWriteTIFFFile(colour, file, nullptr, nullptr);
   EXPECT_TRUE(file.Content() == (folder / "a.tif").Content());

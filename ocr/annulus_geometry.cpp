@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "geometry/points.h"
+#include "platform/services/angles.h"
 #include "platform/services/status.h"
 
 AnnulusUnwrapGeometry::AnnulusUnwrapGeometry(const Annulus& annulus, uint32_t orientation)
@@ -11,7 +13,7 @@ AnnulusUnwrapGeometry::AnnulusUnwrapGeometry(const Annulus& annulus, uint32_t or
       endAngle(annulus.endAngle),
       radialStep(outwards ? 1 : -1),
       firstRadius(outwards ? annulus.innerRadius : annulus.outerRadius - 1.0),
-      centre{double(annulus.centre.x), double(annulus.centre.y)} {
+      centre(PixelCentre(annulus.centre)) {
   using std::numbers::pi;
   ThrowUnless(orientation <= 1, kBadOrientation);
   if (std::abs(endAngle - startAngle) > 360) {
@@ -28,8 +30,8 @@ AnnulusUnwrapGeometry::AnnulusUnwrapGeometry(const Annulus& annulus, uint32_t or
   columns = int32_t(length);
   rows = int32_t(depth);
 
-  startRadians = (360 - startAngle) * pi / 180;
-  endRadians = (360 - endAngle) * pi / 180;
+  startRadians = ToRadians(360 - startAngle);
+  endRadians = ToRadians(360 - endAngle);
   arc = startRadians - endRadians;
   step = arc / columns;
 }

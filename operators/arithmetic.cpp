@@ -72,7 +72,7 @@ void OffsetRows(const RowWork& work, int32_t offset) {
   constexpr int32_t kSpan = kHighest<T> - kLowest<T>;
   offset = std::clamp(offset, -kSpan, kSpan);
   const T low = Saturate<T>(kLowest<T> - offset), high = Saturate<T>(kHighest<T> - offset);
-  MapRows<T>(work, [low, high, step = T(offset)](T a) { return T(Limit(a, low, high) + step); });
+  MapRows<T>(work, [low, high, step = T(offset)](T a) { return T(Limited(a, low, high) + step); });
 }
 
 // A positive whole factor needs no wider numbers: the pixels that overflow are known beforehand.
@@ -114,7 +114,7 @@ template <class T>
 void NearestQuotientRows(const RowWork& work, int32_t divisor) {
   if (sizeof(T) == 1) divisor = std::abs(divisor);
   if (std::is_unsigned_v<T>) divisor = std::min<int32_t>(divisor, kHighest<T>);
-  MapRows<T>(work, [real = float(divisor)](T a) { return Scaled<T>(Nearest(a / real)); });
+  MapRows<T>(work, [real = float(divisor)](T a) { return Scaled<T>(RoundHalfEven(a / real)); });
 }
 
 // `divisor` is positive: its sign makes no difference to a remainder.

@@ -67,154 +67,162 @@ void ForHost(uint32_t id, PixelOperation operation, const GW_GRImage_struct* fir
 
 }  // namespace
 
-int ovraAdd(GRImage_struct* destination, const GRImage_struct* first,
-            const GRImage_struct* second) {
+extern "C" int ovraAdd(GRImage_struct* destination, const GRImage_struct* first,
+                       const GRImage_struct* second) {
   return OfImages(54, kAdd, destination, first, second);
 }
 
-int ovraAddConstant(GRImage_struct* destination, const GRImage_struct* source, PixelValue value) {
+extern "C" int ovraAddConstant(GRImage_struct* destination, const GRImage_struct* source,
+                               PixelValue value) {
   return WithValue(317, kAdd, destination, source, value);
 }
 
-int ovraSubtract(GRImage_struct* destination, const GRImage_struct* first,
-                 const GRImage_struct* second) {
+extern "C" int ovraSubtract(GRImage_struct* destination, const GRImage_struct* first,
+                            const GRImage_struct* second) {
   return OfImages(292, kSubtract, destination, first, second);
 }
 
-int ovraSubtractConstant(GRImage_struct* destination, const GRImage_struct* source,
-                         PixelValue value) {
+extern "C" int ovraSubtractConstant(GRImage_struct* destination, const GRImage_struct* source,
+                                    PixelValue value) {
   return WithValue(327, kSubtract, destination, source, value);
 }
 
-int ovraMultiply(GRImage_struct* destination, const GRImage_struct* first,
-                 const GRImage_struct* second) {
+extern "C" int ovraMultiply(GRImage_struct* destination, const GRImage_struct* first,
+                            const GRImage_struct* second) {
   return OfImages(290, kMultiply, destination, first, second);
 }
 
-int ovraMultiplyConstant(GRImage_struct* destination, const GRImage_struct* source,
-                         PixelValue value) {
+extern "C" int ovraMultiplyConstant(GRImage_struct* destination, const GRImage_struct* source,
+                                    PixelValue value) {
   return WithValue(323, kMultiply, destination, source, value);
 }
 
-int ovraDivide(GRImage_struct* destination, const GRImage_struct* first,
-               const GRImage_struct* second) {
+extern "C" int ovraDivide(GRImage_struct* destination, const GRImage_struct* first,
+                          const GRImage_struct* second) {
   return OfImages(285, kDivide, destination, first, second);
 }
 
-int ovraDivideConstant(GRImage_struct* destination, const GRImage_struct* source,
-                       PixelValue value) {
+extern "C" int ovraDivideConstant(GRImage_struct* destination, const GRImage_struct* source,
+                                  PixelValue value) {
   return WithValue(320, kDivide, destination, source, value);
 }
 
-int ovraDivide2(GRImage_struct* destination, const GRImage_struct* first,
-                const GRImage_struct* second, uint32_t rounding) {
+extern "C" int ovraDivide2(GRImage_struct* destination, const GRImage_struct* first,
+                           const GRImage_struct* second, uint32_t rounding) {
   return OfImages(285, kDivide, destination, first, second, rounding);
 }
 
-int ovraDivideConstant2(GRImage_struct* destination, const GRImage_struct* source, PixelValue value,
-                        uint32_t rounding) {
+extern "C" int ovraDivideConstant2(GRImage_struct* destination, const GRImage_struct* source,
+                                   PixelValue value, uint32_t rounding) {
   return WithValue(320, kDivide, destination, source, value, rounding);
 }
 
-int ovraModulo(GRImage_struct* destination, const GRImage_struct* first,
-               const GRImage_struct* second) {
+extern "C" int ovraModulo(GRImage_struct* destination, const GRImage_struct* first,
+                          const GRImage_struct* second) {
   return OfImages(288, kModulo, destination, first, second);
 }
 
-int ovraModuloConstant(GRImage_struct* destination, const GRImage_struct* source,
-                       PixelValue value) {
+extern "C" int ovraModuloConstant(GRImage_struct* destination, const GRImage_struct* source,
+                                  PixelValue value) {
   return WithValue(330, kModulo, destination, source, value);
 }
 
-int ovraAbsoluteDifference(GRImage_struct* destination, const GRImage_struct* first,
-                           const GRImage_struct* second) {
+extern "C" int ovraAbsoluteDifference(GRImage_struct* destination, const GRImage_struct* first,
+                                      const GRImage_struct* second) {
   return OfImages(40041, kAbsoluteDifference, destination, first, second);
 }
 
-int ovraAbsoluteDifferenceConstant(GRImage_struct* destination, const GRImage_struct* source,
-                                   PixelValue value) {
+extern "C" int ovraAbsoluteDifferenceConstant(GRImage_struct* destination,
+                                              const GRImage_struct* source, PixelValue value) {
   return WithValue(40187, kAbsoluteDifference, destination, source, value);
 }
 
-int ovraMulDiv(GRImage_struct* destination, const GRImage_struct* first,
-               const GRImage_struct* second, float factor) {
+extern "C" int ovraMulDiv(GRImage_struct* destination, const GRImage_struct* first,
+                          const GRImage_struct* second, float factor) {
   return CCall(289, {Read(first), Read(second), Write(destination)},
                [&] { return ImageArithmeticImpl(first, second, destination, factor, kMulDiv); });
 }
 
-void GW_Add(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-            GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
+extern "C" void GW_Add(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                       GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
   ForHost(212, kAdd, first, second, destination, constant, error);
 }
 
-void GW_Add2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-             GW_GRImage_struct* destination, double constant, GW_Error_struct* error) {
+extern "C" void GW_Add2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                        GW_GRImage_struct* destination, double constant, GW_Error_struct* error) {
   ForHost(212, kAdd, first, second, destination, constant, error);
 }
 
-void GW_Subtract(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                 GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
+extern "C" void GW_Subtract(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                            GW_GRImage_struct* destination, float constant,
+                            GW_Error_struct* error) {
   ForHost(214, kSubtract, first, second, destination, constant, error);
 }
 
-void GW_Subtract2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                  GW_GRImage_struct* destination, double constant, GW_Error_struct* error) {
+extern "C" void GW_Subtract2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                             GW_GRImage_struct* destination, double constant,
+                             GW_Error_struct* error) {
   ForHost(214, kSubtract, first, second, destination, constant, error);
 }
 
-void GW_Multiply(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                 GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
+extern "C" void GW_Multiply(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                            GW_GRImage_struct* destination, float constant,
+                            GW_Error_struct* error) {
   ForHost(227, kMultiply, first, second, destination, constant, error);
 }
 
-void GW_Multiply2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                  GW_GRImage_struct* destination, double constant, GW_Error_struct* error) {
+extern "C" void GW_Multiply2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                             GW_GRImage_struct* destination, double constant,
+                             GW_Error_struct* error) {
   ForHost(227, kMultiply, first, second, destination, constant, error);
 }
 
-void GW_Divide(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-               GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
+extern "C" void GW_Divide(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                          GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
   ForHost(220, kDivide, first, second, destination, constant, error);
 }
 
-void GW_Divide2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                GW_GRImage_struct* destination, float constant, GW_Error_struct* error,
-                uint32_t rounding) {
+extern "C" void GW_Divide2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                           GW_GRImage_struct* destination, float constant, GW_Error_struct* error,
+                           uint32_t rounding) {
   ForHost(220, kDivide, first, second, destination, constant, error, rounding);
 }
 
-void GW_Divide3(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                GW_GRImage_struct* destination, double constant, GW_Error_struct* error,
-                uint32_t rounding) {
+extern "C" void GW_Divide3(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                           GW_GRImage_struct* destination, double constant, GW_Error_struct* error,
+                           uint32_t rounding) {
   ForHost(220, kDivide, first, second, destination, constant, error, rounding);
 }
 
-void GW_Modulo(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-               GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
+extern "C" void GW_Modulo(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                          GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
   ForHost(234, kModulo, first, second, destination, constant, error);
 }
 
-void GW_Modulo2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                GW_GRImage_struct* destination, double constant, GW_Error_struct* error) {
+extern "C" void GW_Modulo2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                           GW_GRImage_struct* destination, double constant,
+                           GW_Error_struct* error) {
   ForHost(234, kModulo, first, second, destination, constant, error);
 }
 
-void GW_MulDiv(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-               GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
+extern "C" void GW_MulDiv(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                          GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
   ForHost(229, kMulDiv, first, second, destination, constant, error);
 }
 
-void GW_MulDiv2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                GW_GRImage_struct* destination, double constant, GW_Error_struct* error) {
+extern "C" void GW_MulDiv2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                           GW_GRImage_struct* destination, double constant,
+                           GW_Error_struct* error) {
   ForHost(229, kMulDiv, first, second, destination, constant, error);
 }
 
-void GW_AbsDiff(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
+extern "C" void GW_AbsDiff(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                           GW_GRImage_struct* destination, float constant, GW_Error_struct* error) {
   ForHost(40040, kAbsoluteDifference, first, second, destination, constant, error);
 }
 
-void GW_AbsDiff2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
-                 GW_GRImage_struct* destination, double constant, GW_Error_struct* error) {
+extern "C" void GW_AbsDiff2(const GW_GRImage_struct* first, const GW_GRImage_struct* second,
+                            GW_GRImage_struct* destination, double constant,
+                            GW_Error_struct* error) {
   ForHost(40040, kAbsoluteDifference, first, second, destination, constant, error);
 }

@@ -9,16 +9,6 @@
 
 namespace rules {
 
-template <class T>
-constexpr T kLowest = std::numeric_limits<T>::lowest();
-template <class T>
-constexpr T kHighest = std::numeric_limits<T>::max();
-
-template <class T>
-KERNEL_INLINE T Limit(T value, T low, T high) {
-  return std::min(std::max(value, low), high);
-}
-
 // `wrapped`, or the end of the range on the side of `a` when the sign bit of `overflow` is set.
 KERNEL_INLINE int16_t Unwrapped(int16_t wrapped, int16_t overflow, int16_t a) {
   return overflow < 0 ? int16_t((a >> 15) ^ 0x7FFF) : wrapped;
@@ -48,7 +38,7 @@ KERNEL_INLINE T Difference(T a, T b) {
 KERNEL_INLINE float Distance(float a, float b) { return std::abs(a - b); }
 template <class T>
 KERNEL_INLINE T Distance(T a, T b) {
-  return std::min<std::make_unsigned_t<T>>(std::max(a, b) - std::min(a, b), kHighest<T>);
+  return std::min<std::make_unsigned_t<T>>(AbsoluteDifference(a, b), kHighest<T>);
 }
 
 KERNEL_INLINE float Product(float a, float b) { return a * b; }
@@ -67,12 +57,6 @@ KERNEL_INLINE T OneForZero(T divisor) {
   return divisor == 0 ? 1 : divisor;
 }
 
-// Ties go to the even integer: the sum has no bits left for a fraction.
-KERNEL_INLINE float Nearest(float value) {
-  constexpr float kNoFraction = 0x1.8p23f;
-  return (value + kNoFraction) - kNoFraction;
-}
-
 // Single precision decides every quotient of 16-bit integers exactly, ties included.
 template <std::integral T>
 KERNEL_INLINE float Ratio(T a, T b) {
@@ -82,7 +66,7 @@ KERNEL_INLINE float Ratio(T a, T b) {
 // Truncates, or with kNearest rounds. Over 0 it is the end of the range on the side of `a`, or 0.
 template <bool kNearest = false, std::integral T>
 KERNEL_INLINE T Quotient(T a, T b) {
-  const auto whole = int32_t(kNearest ? Nearest(Ratio(a, b)) : Ratio(a, b));
+  const auto whole = int32_t(kNearest ? RoundHalfEven(Ratio(a, b)) : Ratio(a, b));
   const T quotient = std::is_signed_v<T> ? std::min<int32_t>(whole, kHighest<T>) : whole;
   const T overZero = a > 0 ? kHighest<T> : a == 0 ? T(0) : kLowest<T>;
   return b == 0 ? overZero : quotient;

@@ -8,10 +8,6 @@
 
 namespace {
 
-int BlocksIn(int length, int blockLength) {
-  return length / blockLength + (length % blockLength > 0);
-}
-
 template <class T>
 void MeasureBlocks(Plane<const T> pixels, BlockSize size, bool findExtremes,
                    Plane<BlockStatisticReport_struct> reports) {
@@ -40,8 +36,8 @@ Status BlockStatisticsImpl(const GRImage_struct* image, BlockSize size, bool fin
   if (!IsGrey(image->type)) return kTypeNotSupported;
   if (size.width <= 0 || size.height <= 0) return kBadBlockSize;
   return StatusOf([&] {
-    const int across = BlocksIn(image->width, size.width);
-    const int down = BlocksIn(image->height, size.height);
+    const int across = DivideRoundingUp(image->width, size.width);
+    const int down = DivideRoundingUp(image->height, size.height);
     ThrowUnless(int64_t{across} * down <= INT32_MAX, kSignedCountTooLarge);
     SetIfGiven(columns, across);
     SetIfGiven(rows, down);

@@ -37,16 +37,13 @@ Status ConvertInto(const GRImage_struct* source, GRImage_struct* target, const C
   }
 }
 
-Status CastHeldImage(const GRImage_struct* source, GRImage_struct* destination, const Cast& cast) {
-  if (source->type == cast.type) return DuplicateImage(source, destination);
-  if (source != destination) {
+void CastHeldImage(const GRImage_struct* source, GRImage_struct* destination, const Cast& cast) {
+  if (source->type == cast.type) return ThrowIfError(DuplicateImage(source, destination));
+  WriteApart(source, destination, [&](GRImage_struct* target) {
     ThrowIfError(
-        ReconstructImage(destination, cast.type, source->width, source->height, source->border));
-    return ConvertInto(source, destination, cast);
-  }
-  const AutoGRImage target(cast.type, source->width, source->height, source->border);
-  ThrowIfError(ConvertInto(source, target, cast));
-  return SwapImages(target, destination);
+        ReconstructImage(target, cast.type, source->width, source->height, source->border));
+    ThrowIfError(ConvertInto(source, target, cast));
+  });
 }
 
 }  // namespace
@@ -65,10 +62,7 @@ Status CastImage2Impl(GRImage_struct* destination, const GRImage_struct* source,
   if (!source) return kNotAnImage;
   if (!destination) destination = const_cast<GRImage_struct*>(source);
 
-  const ImageLockEntry images[] = {{source, Access::kRead}, {destination, Access::kWrite}};
-  if (const Status locked = LockImages(images, 2)) return locked;
   const Cast cast{type, mode, lookup, shift};
-  const Status status = StatusOf([&] { return CastHeldImage(source, destination, cast); });
-  const Status unlocked = UnlockImages(images, 2);
-  return status != kSuccess ? status : unlocked;
+  return WithImagesLocked({{source, Access::kRead}, {destination, Access::kWrite}},
+                          [&] { CastHeldImage(source, destination, cast); });
 }

@@ -15,10 +15,7 @@ extern "C" int ovraClipboardToImage(GRImage_struct* image, RGB_struct* palette) 
     TypedArray1D<PaletteEntry_struct> colours;
     ThrowIfError(ClipboardToImageImpl(image, palette ? &colours : nullptr, &found));
     if (!palette) return;
-    if (colours.empty()) {
-      colours.Resize(std::tuple_size_v<FullPalette>);
-      ThrowIfError(GetPalette(kPaletteGrey, colours.data()));
-    }
+    if (colours.empty()) colours.Assign(GreyPalette());
     StoreColourTable(colours, palette);
   });
   return succeeded && !found ? -1 : succeeded;

@@ -12,10 +12,7 @@ struct Classes {
   float start, width;
   int last;
 
-  KERNEL_INLINE int Of(float value) const {
-    constexpr float kLargestInt = 0x1p31f - 128;
-    return std::min(last, int(std::min(kLargestInt, std::max(0.f, (value - start) / width))));
-  }
+  KERNEL_INLINE int Of(float value) const { return IndexAt((value - start) / width, last); }
 };
 
 // For each class, how far above the lowest level it goes. The class `first` stays at 0, and the
@@ -37,7 +34,7 @@ void EqualizeFloats(const PixelOperationRecord& record, Classes classes, const f
                     PixelValueRange input, PixelValueRange output) {
   MapUnderMask<float>(record, [=](float pixel) {
     const float level = rises[classes.Of(pixel)] + output.minimum;
-    const float limited = std::min(output.maximum, std::max(output.minimum, level));
+    const float limited = Limited(level, output.minimum, output.maximum);
     const float beyond = pixel > input.maximum ? input.maximum : pixel;
     return pixel < input.minimum ? 0 : pixel <= input.maximum ? limited : beyond;
   });

@@ -1,13 +1,13 @@
 #include "operators/grey_corrections.h"
 
 #include <cmath>
-#include <numbers>
 
 #include "operators/lookup.h"
 #include "operators/masked_transform.h"
+#include "platform/services/angles.h"
 
 std::array<int16_t, 256> BuildBCGTable(const BCGParameters& parameters) {
-  const double slope = std::tan(parameters.contrast * std::numbers::pi / 180);
+  const double slope = std::tan(ToRadians(parameters.contrast));
   const auto line = [&](int k) { return (k - 128) * slope + parameters.brightness; };
   const double low = std::min(line(0), line(255)), span = std::max(line(0), line(255)) - low;
   std::array<int16_t, 256> table;

@@ -97,7 +97,7 @@ std::vector<uint32_t> CountValues(const PixelOperationRecord& record, IntegerRan
   std::vector<uint32_t> totals;
   std::mutex mutex;
   ParallelRows(record.height, size_t{4} * record.width, [&](int begin, int end) {
-    const PixelOperationRecord band = record.Part(0, begin, record.width, end - begin);
+    const PixelOperationRecord band = record.Rows(begin, end);
     Tally tally(present.low, present.size(), size_t(band.width) * band.height);
     record.integerConstant ? CountPixels(FirstOf<T>(band), tally.counter(), SecondOf<uint8_t>(band))
                            : CountPixels(FirstOf<T>(band), tally.counter());
@@ -140,15 +140,15 @@ struct Counted {
 template <class T>
 Counted CountIntegers(const PixelOperationRecord& record, PixelValueRange asked,
                       std::span<int32_t> classes) {
-  constexpr int kLowest = std::numeric_limits<T>::min(), kHighest = std::numeric_limits<T>::max();
+  constexpr IntegerRange kAll{kLowest<T>, kHighest<T>};
   IntegerRange range{Saturate<int>(asked.minimum), Saturate<int>(asked.maximum)};
   const bool automatic = sizeof(T) == 2 && range.low == 0 && range.high == 0;
-  if (automatic) range = {kLowest, kHighest};
-  if (sizeof(T) == 1 && range.high == 0) range.high = kHighest;
-  range = {std::max(range.low, kLowest), std::min(range.high, kHighest)};
+  if (automatic) range = kAll;
+  if (sizeof(T) == 1 && range.high == 0) range.high = kAll.high;
+  range = {std::max(range.low, kAll.low), std::min(range.high, kAll.high)};
 
   // Few 16-bit images use their whole range. In a small image, a small table repays the scan.
-  IntegerRange present{kLowest, kHighest};
+  IntegerRange present = kAll;
   if (sizeof(T) == 2 && int64_t{record.width} * record.height < 1 << 21) {
     PixelOperationRecord unmasked = record;
     unmasked.integerConstant = 0;
@@ -176,7 +176,6 @@ KERNEL __attribute__((flatten)) Moments ClassifyFloats(Plane<const float> pixels
                                                        Plane<const uint8_t> mask,
                                                        PixelValueRange range, int classCount,
                                                        Tally::Counter counter, float* scratch) {
-  constexpr float kLargestInt = 0x1p31f - 128;
   const float factor = float(classCount) / (range.maximum - range.minimum);
   double sums[kLanes] = {}, squares[kLanes] = {};
   float lows[kLanes], highs[kLanes];
@@ -201,8 +200,8 @@ KERNEL __attribute__((flatten)) Moments ClassifyFloats(Plane<const float> pixels
         const float pixel = block[i], low = lows[i], high = highs[i];
         const bool counts = (pixel >= range.minimum) & (pixel <= range.maximum);
         const float position = (pixel - range.minimum) * factor;  // NaN in a range of one value
-        const int inside = int(std::min(kLargestInt, std::max(0.f, position)));
-        classes[i] = counts ? std::min(inside, classCount - 1) : classCount;
+        const int inside = IndexAt(position, classCount - 1);
+        classes[i] = counts ? inside : classCount;
         const float term = counts ? pixel : 0, extreme = counts ? pixel : NAN;
         sums[i] += term;
         squares[i] += double{term} * term;
@@ -226,7 +225,7 @@ Counted CountFloats(const PixelOperationRecord& record, PixelValueRange range,
 
   // Bands of a fixed height fix the order of the sums.
   constexpr int kBandHeight = 32;
-  std::vector<Moments> bands((record.height - 1) / kBandHeight + 1);
+  std::vector<Moments> bands(DivideRoundingUp(record.height, kBandHeight));
   std::vector<uint32_t> totals;
   std::mutex mutex;
   ParallelRows(int(bands.size()), size_t{8} * kBandHeight * record.width, [&](int begin, int end) {
@@ -234,9 +233,8 @@ Counted CountFloats(const PixelOperationRecord& record, PixelValueRange range,
     std::vector<float> scratch(size_t(record.width) + kLanes, NAN);
     for (int i = begin; i < end; ++i) {
       const int top = i * kBandHeight, height = std::min(kBandHeight, record.height - top);
-      const PixelOperationRecord band = record.Part(0, top, record.width, height);
-      const auto mask = record.integerConstant ? SecondOf<uint8_t>(band) : Plane<const uint8_t>{};
-      bands[i] = ClassifyFloats(FirstOf<float>(band), mask, range, int(classes.size()),
+      const PixelOperationRecord band = record.Rows(top, top + height);
+      bands[i] = ClassifyFloats(FirstOf<float>(band), MaskPlaneOf(band), range, int(classes.size()),
                                 tally.counter(), scratch.data());
     }
     const std::lock_guard lock(mutex);
@@ -267,7 +265,7 @@ Status ComputeHistogramImpl(const GRImage_struct* image, const GRImage_struct* m
     if (pixelCount > 0 && image->type == OVRA_IMAGE_FLOAT) {
       counted = CountFloats(record, range, classes);
     } else if (pixelCount > 0) {
-      ForPixelType<PixelU8, PixelI16, PixelU16>(image->type, [&]<class P>(P) {
+      ForIntegerType(image->type, [&]<class P>(P) {
         counted = CountIntegers<ValueOf<P>>(record, range, classes);
       });
     }

@@ -17,12 +17,6 @@ void CheckFields(const GRImage_struct* frame, const GRImage_struct* even,
     ThrowUnless(!field || field->type == frame->type, kTypesDiffer);
 }
 
-// For a frame that is one of its own fields, and so is resized before it has been read.
-const GRImage_struct* SpareCopy(const GRImage_struct* frame, std::optional<AutoGRImage>& spare) {
-  ThrowIfError(CopyImagePixels(frame, spare.emplace(frame->type)));
-  return *spare;
-}
-
 // Both run through the frame once, from top to bottom.
 template <class T>
 void Combine(Plane<const T> even, Plane<const T> odd, Plane<T> frame) {
@@ -52,21 +46,20 @@ Status InterlaceCombineImpl(GRImage_struct* frame, const GRImage_struct* even,
     if (!even && !odd) return;
     if (!even || !odd) even = odd = even ? even : odd;
 
-    std::optional<AutoGRImage> spare;
-    if (even == frame || odd == frame) {
-      const GRImage_struct* copy = SpareCopy(frame, spare);
-      if (even == frame) even = copy;
-      if (odd == frame) odd = copy;
-    }
+    std::optional<AutoGRImage> spareEven, spareOdd;
+    const bool oneField = even == odd;
+    even = ApartFrom(frame, even, spareEven);
+    odd = oneField ? even : ApartFrom(frame, odd, spareOdd);
 
     const int64_t height = 2 * int64_t{std::min(even->height, odd->height)};
     ThrowUnless(height <= INT32_MAX, kOutOfMemory);
     ThrowIfError(ResizeImage(frame, std::min(even->width, odd->width), int(height)));
+    if (HasPixels(frame)) {
+      ForPixelSize(frame->type, [&]<class P>(P) {
+        Combine(PixelsOf<P>(even), PixelsOf<P>(odd), WritablePixelsOf<P>(frame));
+      });
+    }
     InvalidateCalibrationAndOverlays(frame);
-    if (!HasPixels(frame)) return;
-    ForPixelSize(frame->type, [&]<class P>(P) {
-      Combine(PixelsOf<P>(even), PixelsOf<P>(odd), WritablePixelsOf<P>(frame));
-    });
   });
 }
 
@@ -75,18 +68,20 @@ Status InterlaceSeparateImpl(const GRImage_struct* frame, GRImage_struct* even,
   return StatusOf([&] {
     CheckFields(frame, even, odd);
     std::optional<AutoGRImage> spare;
-    if (even == frame || odd == frame) frame = SpareCopy(frame, spare);
+    for (const auto* field : {even, odd}) frame = ApartFrom(field, frame, spare);
     for (GRImage_struct* field : {even, odd}) {
-      if (!field) continue;
-      ThrowIfError(ResizeImage(field, frame->width, frame->height / 2));
-      InvalidateCalibrationAndOverlays(field);
+      if (field) ThrowIfError(ResizeImage(field, frame->width, frame->height / 2));
     }
-    if (!HasPixels(frame)) return;
-    ForPixelSize(frame->type, [&]<class P>(P) {
-      const auto rowsOf = [](GRImage_struct* field) {
-        return field ? WritablePixelsOf<P>(field) : image_matrix<P>{};
-      };
-      Separate(PixelsOf<P>(frame), rowsOf(even), rowsOf(odd));
-    });
+    if (HasPixels(frame)) {
+      ForPixelSize(frame->type, [&]<class P>(P) {
+        const auto rowsOf = [](GRImage_struct* field) {
+          return field ? WritablePixelsOf<P>(field) : image_matrix<P>{};
+        };
+        Separate(PixelsOf<P>(frame), rowsOf(even), rowsOf(odd));
+      });
+    }
+    for (GRImage_struct* field : {even, odd}) {
+      if (field) InvalidateCalibrationAndOverlays(field);
+    }
   });
 }

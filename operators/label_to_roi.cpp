@@ -45,7 +45,7 @@ Status LabelToROIImpl(const GRImage_struct* image, std::span<const uint32_t> lab
   return StatusOf([&] {
     ThrowUnless(image, kNotAnImage);
     ThrowUnless(HasPixels(image), kNoPixels);
-    ForPixelType<PixelU8, PixelI16, PixelU16>(image->type, [&]<class P>(P) {
+    ForIntegerType(image->type, [&]<class P>(P) {
       const size_t count = labels.size();
       ThrowUnless(count > 0 && tooManyPoints.size() == count && rois.size() >= count, kBadLabel);
       labelsOut.Resize(count);

@@ -3,20 +3,10 @@
 #include <cfloat>
 
 #include "operators/moments.h"
+#include "platform/services/colour.h"
 #include "platform/services/pixel_types.h"
 
 namespace {
-
-template <class T>
-float LevelOf(const T& pixel) {
-  if constexpr (std::is_arithmetic_v<T>) {
-    return pixel;
-  } else if constexpr (std::is_same_v<T, HSL_struct>) {
-    return pixel.lightness;
-  } else {
-    return float((pixel.blue + pixel.green + pixel.red) / 3.0);
-  }
-}
 
 RectBounds BoundsOfPath(std::span<const Point_struct> path) {
   Point_struct low{INT32_MAX, INT32_MAX}, high{INT32_MIN, INT32_MIN};
@@ -38,10 +28,7 @@ void ProfileAlong(const GRImage_struct* image, std::span<const Point_struct> pat
     const auto pixels = PixelsOf<P>(image);
     for (size_t i = 0; i < path.size(); ++i) values[i] = LevelOf(pixels(path[i].x, path[i].y));
   };
-  if (!path.empty()) {
-    ForPixelType<PixelU8, PixelI16, PixelU16, PixelFloat32, PixelRGB32, PixelHSL32, PixelRGBU64>(
-        image->type, read);
-  }
+  if (!path.empty()) ForGreyOrColourType(image->type, read);
 
   Moments moments{.minimum = FLT_MAX, .maximum = -FLT_MAX};
   for (const float value : values) moments.Add(value);

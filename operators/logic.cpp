@@ -6,9 +6,7 @@ namespace {
 
 using enum PixelOperation;
 
-bool HasBitPatterns(uint32_t type) {
-  return IsOneOf<PixelU8, PixelI16, PixelU16>(type) || IsColour(type);
-}
+bool HasBitPatterns(uint32_t type) { return IsInteger(type) || IsColour(type); }
 
 // Bits know no pixels: all types go byte by byte.
 void BitwiseRows(const RowWork& work) {

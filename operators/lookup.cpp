@@ -11,16 +11,15 @@ namespace {
 template <class T>
 void LookUpOnAllCores(const PixelOperationRecord& record, const T* table) {
   ParallelRows(record.height, 2 * sizeof(T) * record.width, [&](int begin, int end) {
-    const PixelOperationRecord band = record.Part(0, begin, record.width, end - begin);
-    const auto mask = record.integerConstant ? SecondOf<uint8_t>(band) : Plane<const uint8_t>{};
-    LookUpPixels(FirstOf<T>(band), mask, DestinationOf<T>(band), table);
+    const PixelOperationRecord band = record.Rows(begin, end);
+    LookUpPixels(FirstOf<T>(band), MaskPlaneOf(band), DestinationOf<T>(band), table);
   });
 }
 
 // Entries are cut to the width of a pixel first, which also takes less of the cache.
 template <class Entry>
 void ApplyTable(const PixelOperationRecord& record, const Entry* table) {
-  ThrowUnless(IsOneOf<PixelU8, PixelI16, PixelU16>(record.firstType), kTypeNotSupported);
+  ThrowUnless(IsInteger(record.firstType), kTypeNotSupported);
   ThrowUnless(!record.integerConstant || record.secondType == OVRA_IMAGE_U8, kTypeNotSupported);
   if (record.firstType == OVRA_IMAGE_U8) {
     uint8_t bytes[256];
@@ -61,7 +60,7 @@ Status LookupImageCore(const GRImage_struct* source, const GRImage_struct* mask,
 
 Status LookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
                   GRImage_struct* destination, std::span<const int32_t> table) {
-  if (!IsOneOf<PixelU8, PixelI16, PixelU16>(source->type)) return kTypeNotSupported;
+  if (!IsInteger(source->type)) return kTypeNotSupported;
   if (destination->type != source->type) return kTypesDiffer;
   if (MissesImage(mask, source)) return kSuccess;
   return StatusOf([&] { LookUp(source, mask, destination, table); });

@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <mutex>
 
 #include "frame/parallel.h"
@@ -17,8 +18,12 @@ KERNEL_INLINE auto ChannelsOf(const T& pixel) {
   } else if constexpr (std::is_same_v<T, Complex_struct>) {
     return std::array{pixel.real, pixel.imaginary};
   } else {
-    const auto& [first, second, third, alpha] = pixel;
-    return std::array{third, second, first, alpha};
+    // Taken from one word: 16-bit channels that are read one by one cost four times as much.
+    using Channel = std::conditional_t<sizeof(T) == 4, uint8_t, uint16_t>;
+    std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t> word;
+    std::memcpy(&word, &pixel, sizeof word);
+    const auto channel = [word](int k) { return Channel(word >> 8 * sizeof(Channel) * k); };
+    return std::array{channel(2), channel(1), channel(0), channel(3)};
   }
 }
 
@@ -30,7 +35,7 @@ using BitsOf = std::conditional_t<std::is_floating_point_v<T>, int32_t, T>;
 template <class T>
 KERNEL_INLINE auto Distance(T a, T b) {
   if constexpr (std::is_integral_v<T>) {
-    return std::make_unsigned_t<T>(std::max(a, b) - std::min(a, b));
+    return AbsoluteDifference(a, b);
   } else {
     constexpr int32_t kInfinite = std::bit_cast<int32_t>(INFINITY);
     const int32_t bits = std::min(std::bit_cast<int32_t>(std::abs(a - b)), kInfinite);

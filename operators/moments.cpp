@@ -1,6 +1,11 @@
 #include "operators/moments.h"
 
 #include <limits>
+#include <vector>
+
+#include "frame/parallel.h"
+
+#include "platform/kernels/numbers.h"
 
 namespace {
 
@@ -14,8 +19,6 @@ struct ColumnMoments {
   using Sum = std::conditional_t<Limits::is_integer,
                                  std::conditional_t<sizeof(T) == 1, uint32_t, int64_t>, double>;
   using Square = std::conditional_t<Limits::is_integer, uint32_t, double>;
-  static constexpr T kHighest = Limits::is_integer ? Limits::max() : Limits::infinity();
-  static constexpr T kLowest = Limits::is_integer ? Limits::min() : -Limits::infinity();
 
   alignas(64) Sum sums[kTileWidth], squares[kTileWidth];
   alignas(64) T lows[kTileWidth], highs[kTileWidth];
@@ -23,12 +26,11 @@ struct ColumnMoments {
   KERNEL_INLINE void Measure(Plane<const T> tile) {
     std::fill_n(sums, tile.width, 0);
     std::fill_n(squares, tile.width, 0);
-    std::fill_n(lows, tile.width, kHighest);
-    std::fill_n(highs, tile.width, kLowest);
+    std::fill_n(lows, tile.width, kTop<T>);
+    std::fill_n(highs, tile.width, kBottom<T>);
     for (int y = 0; y < tile.height; ++y) {
       // The rows of a tile lie too far apart for the processor to foresee them.
-      const T* next = tile.row(std::min(y + 2, tile.height - 1));
-      for (int x = 0; x < tile.width; x += 64 / sizeof(T)) __builtin_prefetch(next + x);
+      Prefetch(tile.row(std::min(y + 2, tile.height - 1)), tile.width);
       LANES for (int x = 0; x < tile.width; ++x) {
         const T pixel = tile(x, y), low = lows[x], high = highs[x];
         sums[x] += pixel;
@@ -41,7 +43,7 @@ struct ColumnMoments {
 
   KERNEL_INLINE Moments Between(int begin, int end, int height) const {
     Sum sum = 0, square = 0;
-    T low = kHighest, high = kLowest;
+    T low = kTop<T>, high = kBottom<T>;
     for (int x = begin; x < end; ++x) {
       sum += sums[x];
       square += squares[x];
@@ -78,7 +80,29 @@ void AddBlockMoments(Plane<const T> pixels, int blockWidth, std::span<Moments> b
   }
 }
 
+// The tiles are added in one order, whichever core has measured them.
+template <class T>
+Moments MomentsOf(Plane<const T> pixels) {
+  if (pixels.empty()) return {};
+  const size_t across = (pixels.width - 1) / kTileWidth + 1;
+  const int down = (pixels.height - 1) / kTileHeight + 1;
+  std::vector<Moments> tiles(across * down);
+  ParallelRows(down, sizeof(T) * pixels.width * kTileHeight, [&](int begin, int end) {
+    for (int k = begin; k < end; ++k) {
+      const int top = k * kTileHeight, height = std::min(kTileHeight, pixels.height - top);
+      AddBlockMoments(pixels.rows(top, top + height), kTileWidth, {&tiles[k * across], across});
+    }
+  });
+  Moments all;
+  for (const Moments& tile : tiles) all.Add(tile);
+  return all;
+}
+
 template void AddBlockMoments(Plane<const uint8_t>, int, std::span<Moments>);
 template void AddBlockMoments(Plane<const int16_t>, int, std::span<Moments>);
 template void AddBlockMoments(Plane<const uint16_t>, int, std::span<Moments>);
 template void AddBlockMoments(Plane<const float>, int, std::span<Moments>);
+template Moments MomentsOf(Plane<const uint8_t>);
+template Moments MomentsOf(Plane<const int16_t>);
+template Moments MomentsOf(Plane<const uint16_t>);
+template Moments MomentsOf(Plane<const float>);

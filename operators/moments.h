@@ -36,9 +36,6 @@ struct Moments {
 template <class T>
 void AddBlockMoments(Plane<const T> pixels, int blockWidth, std::span<Moments> blocks);
 
+// Of all pixels, on all cores.
 template <class T>
-Moments MomentsOf(Plane<const T> pixels) {
-  Moments all;
-  AddBlockMoments(pixels, pixels.width, {&all, 1});
-  return all;
-}
+Moments MomentsOf(Plane<const T> pixels);

@@ -16,9 +16,14 @@
 template <class T>
 void ReadAlongLine(const GRImage_struct* image, const RasterLine& line, TypedArray1D<T>& values) {
   const auto pixels = PixelsOf<PixelBits<T>>(image);
-  const std::vector<Point_struct> path = BuildBresenham(line);
-  values.Resize(path.size());
-  std::ranges::transform(path, values.data(), [&](Point_struct p) { return pixels(p.x, p.y); });
+  const std::vector<Point_struct> steps = BuildBresenham(line, BresenhamMode::kSteps);
+  values.Resize(steps.size());
+  const T* pixel = &pixels(line.start.x, line.start.y);
+  T* value = values.data();
+  for (const auto [dx, dy] : steps) {
+    pixel += dy * pixels.step + dx;
+    *value++ = *pixel;
+  }
 }
 
 template <class T>

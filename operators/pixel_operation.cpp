@@ -5,12 +5,6 @@
 
 namespace {
 
-// The type of the higher rank holds the values of the other.
-int TypeRank(uint32_t type) {
-  constexpr int kRanks[] = {1, 2, 3, 4, 5, 6, 7, 2};
-  return type < std::size(kRanks) ? kRanks[type] : 0;
-}
-
 bool IsUnset(const GRImage_struct* image) { return image->width == 0 && image->height == 0; }
 
 void* PixelAt(const void* origin, uint32_t type, std::ptrdiff_t step, int x, int y) {
@@ -89,7 +83,7 @@ Status CombineImages(const GRImage_struct* first, const GRImage_struct* second,
     record.floatConstant = request.floatConstant;
     record.rounding = request.rounding;
     ThrowIfError(runRows(record));
-    if (takesTwoImages) (void)RemoveLumenoInfo2(destination, kInfoOfOneSource);
+    if (takesTwoImages) ThrowIfError(RemoveLumenoInfo2(destination, kInfoOfOneSource));
   });
 }
 

@@ -82,6 +82,7 @@ struct PixelOperationRecord {
   PixelOperationRecord& SetConstant(double constant);
   // The same work on a smaller rectangle.
   PixelOperationRecord Part(int left, int top, int partWidth, int partHeight) const;
+  PixelOperationRecord Rows(int begin, int end) const { return Part(0, begin, width, end - begin); }
 };
 
 // The record for whole images of the size of `first`. The other two may be null.

@@ -17,13 +17,6 @@ namespace {
 TestImage Byte(uint8_t value) { return ImageOf<PixelU8>({{value}}); }
 double Only(const TestImage& image, int channel = 0) { return ChannelAt(image, 0, 0, channel); }
 
-std::string FailedFunction() {
-  char* text = QBX_GetLastErrorFunc();
-  const std::string name = text;
-  (void)DisposeMemory(text);
-  return name;
-}
-
 TEST(PixelOperationExports, EachCFunctionRunsItsOperation) {
   struct Case {
     decltype(&ovraAdd) ofImages;

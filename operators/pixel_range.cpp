@@ -11,9 +11,7 @@ constexpr PixelValueRange kNoIntegers{0x1p31f, -0x1p31f};
 
 template <class T>
 struct Extremes {
-  static constexpr T kLowest = std::numeric_limits<T>::lowest();
-  static constexpr T kHighest = std::numeric_limits<T>::max();
-  T low = kHighest, high = kLowest;
+  T low = kHighest<T>, high = kLowest<T>;
 
   KERNEL_INLINE void Add(T otherLow, T otherHigh) {
     low = std::min(low, otherLow);
@@ -51,7 +49,7 @@ PixelValueRange RangeOf(const PixelOperationRecord& record) {
   Extremes<T> all;
   std::mutex mutex;
   ParallelRows(record.height, record.width * sizeof(T), [&](int begin, int end) {
-    const PixelOperationRecord band = record.Part(0, begin, record.width, end - begin);
+    const PixelOperationRecord band = record.Rows(begin, end);
     const Extremes<T> found = record.integerConstant
                                   ? ExtremesOf(FirstOf<T>(band), SecondOf<uint8_t>(band))
                                   : ExtremesOf(FirstOf<T>(band));

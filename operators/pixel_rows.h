@@ -59,6 +59,11 @@ Plane<T> DestinationOf(const PixelOperationRecord& record) {
   return OperandPlane<T>(record, record.destination, record.firstType, record.destinationStep);
 }
 
+// Of a record from RecordUnderMask; empty when it has no mask.
+inline Plane<const uint8_t> MaskPlaneOf(const PixelOperationRecord& record) {
+  return record.integerConstant ? SecondOf<uint8_t>(record) : Plane<const uint8_t>{};
+}
+
 // Calls `body` with the view of a block's second operand, whose values fit in T.
 template <class T, class Body>
 void ForSecondOf(const PixelOperationRecord& block, Body body) {

@@ -1,27 +1,69 @@
 #include "operators/quantify.h"
 
+#include <mutex>
 #include <vector>
 
 #include "calibration/region_areas.h"
+#include "frame/parallel.h"
+#include "geometry/points.h"
 #include "operators/moments.h"
 #include "operators/pixel_rows.h"
 #include "platform/kernels/runs.h"
 
 namespace {
 
-template <class T, class Label>
-void AddLabelled(Plane<const T> pixels, Plane<const Label> labels, std::vector<Moments>& regions) {
+// Pixel after pixel.
+constexpr auto kAddInOrder = []<class T>(std::span<const T> run, Moments& region) {
+  Moments sums = region;  // a copy can stay in registers
+  for (const T pixel : run) sums.Add(pixel);
+  region = sums;
+};
+
+// For integers, whose sums are vector work.
+constexpr auto kAddAtOnce = []<class T>(std::span<const T> run, Moments& region) {
+  if (run.size() < 16) return kAddInOrder(run, region);
+  int64_t sum = 0, squares = 0;
+  T low = run[0], high = run[0];
+  for (const T pixel : run) {
+    sum += pixel;
+    squares += uint32_t(pixel) * uint32_t(pixel);
+    low = std::min(low, pixel);
+    high = std::max(high, pixel);
+  }
+  region.Add({std::ssize(run), double(sum), double(squares), float(low), float(high)});
+};
+
+template <class T, class Label, class AddRun>
+std::vector<Moments> SumRuns(Plane<const T> pixels, Plane<const Label> labels, AddRun addRun) {
+  std::vector<Moments> regions;
   for (int y = 0; y < pixels.height; ++y) {
     for (int x = 0, end; x < pixels.width; x = end) {
       const Label label = labels(x, y);
       end = EndOfRun(labels.line(y), x, label);
       if (label == 0) continue;
       if (label > regions.size()) regions.resize(label);
-      Moments region = regions[label - 1];  // a copy can stay in registers
-      for (; x < end; ++x) region.Add(pixels(x, y));
-      regions[label - 1] = region;
+      addRun(pixels.line(y).subspan(x, end - x), regions[label - 1]);
     }
   }
+  return regions;
+}
+
+// Sums may be taken in any order, and so on all cores, only as long as none of them is rounded.
+template <class T, class Label>
+std::vector<Moments> MomentsByLabel(Plane<const T> pixels, Plane<const Label> labels) {
+  if constexpr (std::is_integral_v<T>) {
+    std::vector<Moments> regions;
+    std::mutex mutex;
+    ParallelRows(pixels.height, size_t{8} * pixels.width, [&](int begin, int end) {
+      const auto band = SumRuns(pixels.rows(begin, end), labels.rows(begin, end), kAddAtOnce);
+      const std::lock_guard lock(mutex);
+      if (band.size() > regions.size()) regions.resize(band.size());
+      for (size_t k = 0; k < band.size(); ++k) regions[k].Add(band[k]);
+    });
+    const auto isExact = [](const Moments& region) { return region.squares < 0x1p53; };
+    if (std::ranges::all_of(regions, isExact)) return regions;
+  }
+  return SumRuns(pixels, labels, kAddInOrder);
 }
 
 struct Measured {
@@ -37,10 +79,10 @@ Measured Measure(const GRImage_struct* image, const GRImage_struct* labels) {
     if (!labels) {
       measured.global = MomentsOf(pixels);
     } else if (labels->type == OVRA_IMAGE_U8) {
-      AddLabelled(pixels, SecondOf<uint8_t>(record), measured.regions);
+      measured.regions = MomentsByLabel(pixels, SecondOf<uint8_t>(record));
     } else {
       ThrowUnless(IsOneOf<PixelI16, PixelU16>(labels->type), kTypeNotSupported);
-      AddLabelled(pixels, SecondOf<uint16_t>(record), measured.regions);
+      measured.regions = MomentsByLabel(pixels, SecondOf<uint16_t>(record));
     }
   });
   for (const Moments& region : measured.regions) measured.global.Add(region);
@@ -85,7 +127,7 @@ WorldArea WorldAreaOf(const ImageCalibrationView& view, double right, double bot
   for (PointDouble& corner : corners)
     valid &= TransformPointByCalibration(corner, view, Towards::kRealWorld, WorldUnits::kReal);
   const auto& [a, b, c, d] = corners;
-  return {std::abs((c.x - a.x) * (d.y - b.y) - (c.y - a.y) * (d.x - b.x)) / 2, valid};
+  return {std::abs(Cross(c - a, d - b)) / 2, valid};
 }
 
 void CalibrateAreas(const GRImage_struct* image, const GRImage_struct* labels,

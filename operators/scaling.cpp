@@ -92,14 +92,6 @@ void Expand(const GRImage_struct* source, GRImage_struct* destination, const Rec
   ThrowIfError(ScaleImOverlays(destination, xFactor, yFactor));
 }
 
-// Calls write(target) on the destination or, if that is the source, on an image that replaces it.
-void WriteApart(const GRImage_struct* source, GRImage_struct* destination, const auto& write) {
-  if (source != destination) return write(destination);
-  const AutoGRImage target(source->type, 0, 0, source->border);
-  write(target.get());
-  ThrowIfError(SwapImages(destination, target));
-}
-
 Status ThinOverlays(GRImage_struct* image, int xStep, int yStep) {
   return ScaleImOverlays(image, 1.0 / std::max(xStep, 1), 1.0 / std::max(yStep, 1));
 }

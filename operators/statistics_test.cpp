@@ -186,6 +186,22 @@ TEST(Quantify, MeasuresEachLabel) {
   });
 }
 
+TEST(QuantifyThreads, RegionsReachOverBandsAndTiles) {
+  ForEachGreyType([]<class P>(P) {
+    const auto image = RandomImage<P>(1100, 1000);
+    const auto labelAt = [](int x, int y) { return (x + y) / 700; };
+    const auto labels = GeneratedImage<PixelU16>(1100, 1000, labelAt);
+    QuantifyReport global;
+    TypedArray1D<QuantifyReport> regions;
+    ASSERT_EQ(QuantifyRegionsImpl(image, labels, global, regions), kSuccess);
+    ASSERT_EQ(regions.size(), 2u);
+    ExpectStatisticsOf(ValuesWhere<P>(image, [&](int x, int y) { return labelAt(x, y) == 2; }),
+                       regions[1]);
+    ASSERT_EQ(QuantifyRegionsImpl(image, nullptr, global, regions), kSuccess);
+    ExpectStatisticsOf(ValuesWhere<P>(image, [](int, int) { return true; }), global);
+  });
+}
+
 TEST(Quantify, OddLabels) {
   const auto image = ImageOf<PixelU8>({{5}});
   QuantifyReport2 global;

@@ -50,9 +50,7 @@ Status FitBitDepthToValue(GRImage_struct* image, int32_t value) {
   return StatusOf([&] {
     ThrowUnless(image, kNotAnImage);
     ThrowUnless(IsOneOf<PixelI16, PixelU16>(image->type), kTypeNotSupported);
-    uint32_t depth;
-    ThrowIfError(GetBitDepth(image, &depth));
-    if (value == 0 || (depth == 0 && image->type == OVRA_IMAGE_I16)) return;
+    if (value == 0 || (BitDepthOf(image) == 0 && image->type == OVRA_IMAGE_I16)) return;
     const auto magnitude = uint32_t(std::abs(int64_t{value}));
     ThrowIfError(SetBitDepth(image, std::max<uint32_t>(8, std::bit_width(magnitude))));
   });

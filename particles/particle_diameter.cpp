@@ -8,6 +8,7 @@
 
 #include "geometry/points.h"
 #include "platform/services/pixel_types.h"
+#include "platform/services/rectangles.h"
 
 namespace {
 
@@ -143,20 +144,18 @@ std::vector<PointDouble> ConvexHull(std::vector<PointDouble> points) {
 
 DiameterAndHull MaxDiameterAndHullArea(const GRImage_struct* image, const RectBounds& bounds,
                                        bool connectivity8) {
-  if (bounds.left < 0 || bounds.left >= bounds.right || bounds.right > image->width) return {};
-  if (bounds.top < 0 || bounds.top >= bounds.bottom || bounds.bottom > image->height) return {};
+  if (!Covers(BoundsOf(image), bounds)) return {};
   const ContourTracer tracer(PixelsOf<PixelU8>(image), bounds, connectivity8);
   const Chain chain = tracer.OuterContour();
   if (chain.empty()) return {std::numbers::sqrt2_v<float>, 1};
 
   const auto hull = ConvexHull(ContourCorners(chain, tracer.width(), tracer.height()));
-  double longest = 0, twiceTheArea = 0;
+  double longest = 0;
   for (size_t i = 1; i < hull.size(); ++i) {
-    twiceTheArea += Cross(hull[i - 1] - hull[0], hull[i] - hull[0]);
     for (size_t j = 0; j < i; ++j) {
       const PointDouble step = hull[i] - hull[j];
       longest = std::max(longest, SquaredLength({std::abs(step.x) + 1, std::abs(step.y) + 1}));
     }
   }
-  return {float(std::sqrt(longest)), float(twiceTheArea / 2)};
+  return {float(std::sqrt(longest)), float(SignedPolygonArea(hull))};
 }

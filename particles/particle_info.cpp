@@ -8,6 +8,7 @@
 #include "filters/binary/label.h"
 #include "frame/parallel.h"
 #include "particles/particle_perimeter.h"
+#include "platform/disjoint_sets.h"
 
 namespace {
 
@@ -54,28 +55,6 @@ void ForEachContact(Runs runs, int reach, auto visit) {
     while (above > first) visit(--above, below);
   }
 }
-
-// Sets of indices that can be joined, each known by its least member.
-class DisjointSets {
- public:
-  void Reset(size_t count) {
-    parents_.resize(count);
-    std::iota(parents_.begin(), parents_.end(), 0);
-  }
-  uint32_t Find(size_t i) {
-    while (parents_[i] != i) i = parents_[i] = parents_[parents_[i]];
-    return uint32_t(i);
-  }
-  // The two sets as they were, the surviving one first.
-  std::pair<uint32_t, uint32_t> Join(size_t a, size_t b) {
-    const auto [kept, absorbed] = std::minmax({Find(a), Find(b)});
-    parents_[absorbed] = kept;
-    return {kept, absorbed};
-  }
-
- private:
-  std::vector<uint32_t> parents_;
-};
 
 float DiscPerimeter(const GRImage_struct* image, int64_t pixels) {
   const double area = double(pixels) * image->xStep * image->yStep;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "frame/results.h"
 #include "platform/services/errors.h"
 
 namespace {
@@ -48,6 +49,8 @@ Status Outcome(bool succeeded) {
   EXPECT_EQ(succeeded, recorded == kSuccess) << "the result contradicts the recorded code";
   return recorded;
 }
+
+std::string FailedFunction() { return CallerResult<char>(QBX_GetLastErrorFunc()).get(); }
 
 void PrintTo(GRLIBError_enum code, std::ostream* out) {
   if (code == kSuccess) return void(*out << "kSuccess");

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <iosfwd>
+#include <string>
 
 #include "platform/services/status.h"
 #include "testing/host.h"
@@ -20,5 +21,7 @@ inline testing::AssertionResult SamePixels(const GRImage_struct* actual,
 // The outcome of a C function, from its result:  EXPECT_EQ(Outcome(ovraFlip(...)), kNotAnImage).
 // A result that contradicts the recorded code fails the test.
 Status Outcome(bool succeeded);
+// The name that was recorded with the last error; empty after a success.
+std::string FailedFunction();
 
 void PrintTo(GRLIBError_enum code, std::ostream* out);

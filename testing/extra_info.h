@@ -48,9 +48,5 @@ inline uint32_t KindsOf(const GRImage_struct* image) {
 
 template <class Body>
 void UnderLock(const GRImage_struct* image, Access access, Body body) {
-  const ImageLockEntry entry{image, access};
-  ThrowIfError(LockImages(&entry, 1));
-  const Status status = StatusOf(body);
-  ThrowIfError(UnlockImages(&entry, 1));
-  ThrowIfError(status);
+  ThrowIfError(WithImagesLocked({{image, access}}, body));
 }

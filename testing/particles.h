@@ -5,11 +5,6 @@
 
 #include "testing/images.h"
 
-inline TestImage WithBorder(TestImage image, int border = 2) {
-  ThrowIfError(ResizeBorder(image, border));
-  return image;
-}
-
 // One disc with a radius of 8 to 20 pixels in each square of 48.
 inline TestImage Discs(int width, int height) {
   return WithBorder(GeneratedImage<PixelU8>(width, height, [](int x, int y) {

@@ -2,15 +2,9 @@
 
 #include "platform/services/pixel_types.h"
 
-namespace {
-
-bool HoldsLabels(uint32_t type) { return IsOneOf<PixelU8, PixelI16, PixelU16>(type); }
-
-}  // namespace
-
 LabelledRuns LabelParticlesCore(GRImage_struct* source, bool eightConnected) {
   ThrowUnless(source, kNotAnImage);
-  ThrowUnless(HoldsLabels(source->type), kTypeNotSupported);
+  ThrowUnless(IsInteger(source->type), kTypeNotSupported);
   ThrowUnless(source->border >= BorderNeeded(eightConnected), kBorderTooSmall);
   ThrowIfError(ClearBorder(source));
   return {source, eightConnected};
@@ -22,7 +16,7 @@ Status LabelImpl(GRImage_struct* source, GRImage_struct* destination, bool eight
   return StatusOf([&] {
     const LabelledRuns particles = LabelParticlesCore(source, eightConnected);
     ThrowIfError(ResizeImage(destination, source->width, source->height));
-    ThrowUnless(HoldsLabels(destination->type), kTypesDiffer);
+    ThrowUnless(IsInteger(destination->type), kTypesDiffer);
 
     const bool wide = destination->type != OVRA_IMAGE_U8;
     if (wide && destination->border >= BorderNeeded(eightConnected))

@@ -22,7 +22,7 @@ extern "C" int ovraSDKPrepareForExit(int status, const char* function, ...) {
 }
 
 extern "C" int ovraSDK_CheckErrorStatus(const GW_Error_struct* error) {
-  SetThreadCore(ThreadTag::kHost);
+  GW_SetThreadCore();
   return error && error->status;
 }
 

@@ -5,7 +5,7 @@
 // Runs one step of a C function under the host's thread tag.
 template <class Body>
 Status AsHost(Body body) {
-  SetThreadCore(ThreadTag::kHost);
+  GW_SetThreadCore();
   const Status status = StatusOf(body);
   SetThreadCore(ThreadTag::kC);
   return status;

@@ -15,7 +15,7 @@ Status DisposeUserObject(void* object, void* record) {
   SetThreadCore(ThreadTag::kC);
   const auto [procedure, context] = *static_cast<UserDisposal*>(record);
   if (procedure(object, context)) return kSuccess;
-  const Status recorded = QBX_GetLastError();
+  const Status recorded = GetLastErrorImpl();
   return recorded != kSuccess ? recorded : kGeneralFailure;
 }
 

@@ -11,6 +11,7 @@ namespace {
 using std::numbers::pi;
 
 void Describe(const CircleModel& circle, CircleFitBasicReport& report) {
+  ThrowUnless(IsFinitePoint(ToFloat(circle.centre)), kPointsCollinear);
   report.centre = ToFloat(circle.centre);
   report.radius = circle.radius;
   report.area = circle.radius * pi * circle.radius;
@@ -68,8 +69,8 @@ void FitCircleRobust(std::span<const PointFloat> points, const CircleFitOptions&
 
   const auto [circle, valid] = FitCircleIterative(
       set, std::max(options.minimumScore / 1000, kLeastRobustScore), options.pixelRadius);
-  if (usedPoints) usedPoints->Assign(set.indices);
   Describe(circle, fit);
+  if (usedPoints) usedPoints->Assign(set.indices);
   fit.error = FitError(circle, points);
   fit.valid = valid;
   fit.keptCount = uint32_t(set.size());

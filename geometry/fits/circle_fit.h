@@ -1,6 +1,6 @@
 // Circles fitted to points; ovra/fits.h describes options and results. The fits fail with
-// kTooFewPoints below 3 points, and with kPointsCollinear when the points lie on one line or one of
-// them is not finite.
+// kTooFewPoints below 3 points, and with kPointsCollinear when the points lie on one line, one of
+// them is not finite, or the centre lies beyond the range of floats.
 #pragma once
 
 #include <span>

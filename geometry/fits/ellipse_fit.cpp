@@ -89,8 +89,9 @@ void FitEllipseRobust(std::span<const PointFloat> points, const FitEllipseOption
           ? RefitFivePointConic(set, *consensus)
           : RefitByWorstPointRemoval(set, *consensus, mostFits, minimumScore, radius);
   const EllipseModel ellipse = refined.Mapped(frame.origin, frame.scale);
+  const FittedEllipse geometry = ellipse.Geometry();
   if (usedPoints) usedPoints->Assign(set.indices);
-  fit = {ellipse.Geometry(), FitError(ellipse, points), valid, uint32_t(set.size())};
+  fit = {geometry, FitError(ellipse, points), valid, uint32_t(set.size())};
 }
 
 EllipseFit FitEllipseToAllPoints(std::span<const PointFloat> points,

@@ -4,6 +4,8 @@
 #include <cfloat>
 #include <numbers>
 
+#include "platform/services/status.h"
+
 using std::numbers::pi;
 
 EllipseModel::EllipseModel(PointDouble centre, PointDouble direction, double along, double across)
@@ -35,7 +37,9 @@ double EllipseModel::SquaredDistance(PointDouble point) const {
 
 FittedEllipse EllipseModel::Geometry() const {
   const auto axis = [&](PointDouble half) {
-    return LineFloat{ToFloat(centre_ + half), ToFloat(centre_ - half)};
+    const LineFloat ends{ToFloat(centre_ + half), ToFloat(centre_ - half)};
+    ThrowUnless(IsFinitePoint(ends.start) && IsFinitePoint(ends.end), kNoSolution);
+    return ends;
   };
   return {ToFloat(centre_), axis(major_ * direction_), axis(minor_ * QuarterTurn(direction_)),
           pi * major_ * minor_, pi * std::sqrt(2 * (major_ * major_ + minor_ * minor_))};

@@ -21,6 +21,7 @@ class EllipseModel {
     return {scale * centre_ + origin, direction_, scale * major_, scale * minor_};
   }
 
+  // Throws kNoSolution when an axis ends beyond the range of floats.
   FittedEllipse Geometry() const;
 
  private:

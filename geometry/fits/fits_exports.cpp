@@ -50,9 +50,8 @@ void WriteEllipse(const FittedEllipse& ellipse, PointFloat* centre, LineFloat* m
 
 }  // namespace
 
-extern "C" {
-
-LineFitReport* ovraFitLine(const PointFloat* points, int32_t count, const LineFitOptions* options) {
+extern "C" LineFitReport* ovraFitLine(const PointFloat* points, int32_t count,
+                                      const LineFitOptions* options) {
   return CCallReturning(40201, {NotNull(points)}, [&] {
     LineFit fit;
     TypedArray1D<int32_t> used;
@@ -63,9 +62,10 @@ LineFitReport* ovraFitLine(const PointFloat* points, int32_t count, const LineFi
   });
 }
 
-void GW_LineFitting(GWHandle points, float minimumScore, int32_t maxIterations, float pixelRadius,
-                    LineFloat* segment, LineEquation* equation, double* fitError, int32_t* valid,
-                    GWHandle usedPoints, GW_Error_struct* error) {
+extern "C" void GW_LineFitting(GWHandle points, float minimumScore, int32_t maxIterations,
+                               float pixelRadius, LineFloat* segment, LineEquation* equation,
+                               double* fitError, int32_t* valid, GWHandle usedPoints,
+                               GW_Error_struct* error) {
   GWCall(44, error, {NotNull(segment, equation)}, [&] {
     LineFit fit;
     const CZRGWArray<int32_t> used(usedPoints);
@@ -78,29 +78,31 @@ void GW_LineFitting(GWHandle points, float minimumScore, int32_t maxIterations, 
   });
 }
 
-int ovraFitCircle(const PointFloat* points, int32_t count, CircleFitBasicReport* report) {
+extern "C" int ovraFitCircle(const PointFloat* points, int32_t count,
+                             CircleFitBasicReport* report) {
   return CCall(40202, {NotNull(points, report), Require(count >= 3, kTooFewPoints)}, [&] {
     report->radius = 0;
     return FitCircleImpl(CallerElements(points, count), *report);
   });
 }
 
-int ovraBestCircle(const PointFloat* points, int32_t count, PointFloat* centre, double* radius) {
+extern "C" int ovraBestCircle(const PointFloat* points, int32_t count, PointFloat* centre,
+                              double* radius) {
   return CCall(7, {NotNull(points)}, [&] {
     FitCircleInto(CallerElements(points, count), {centre, radius});
   });
 }
 
-void GW_FitCircle(GWHandle points, PointFloat* centre, double* radius, double* area,
-                  double* perimeter, double* fitError, GW_Error_struct* error) {
+extern "C" void GW_FitCircle(GWHandle points, PointFloat* centre, double* radius, double* area,
+                             double* perimeter, double* fitError, GW_Error_struct* error) {
   GWCall(53, error, {}, [&] {
     FitCircleInto(HostElements<const PointFloat>(points),
                   {centre, radius, area, perimeter, fitError});
   });
 }
 
-CircleFitReport* ovraFitCircle2(const PointFloat* points, int32_t count,
-                                const CircleFitOptions* options) {
+extern "C" CircleFitReport* ovraFitCircle2(const PointFloat* points, int32_t count,
+                                           const CircleFitOptions* options) {
   return CCallReturning(40282, {NotNull(points)}, [&] {
     CircleFit fit{};
     TypedArray1D<int32_t> used;
@@ -112,10 +114,10 @@ CircleFitReport* ovraFitCircle2(const PointFloat* points, int32_t count,
   });
 }
 
-void GW_FitCircle2(GWHandle points, double pixelRadius, PointFloat* centre, double* radius,
-                   double* area, double* perimeter, double* fitError, int32_t maxIterations,
-                   double minimumScore, int32_t* valid, int32_t rejectOutliers, GWHandle usedPoints,
-                   GW_Error_struct* error) {
+extern "C" void GW_FitCircle2(GWHandle points, double pixelRadius, PointFloat* centre,
+                              double* radius, double* area, double* perimeter, double* fitError,
+                              int32_t maxIterations, double minimumScore, int32_t* valid,
+                              int32_t rejectOutliers, GWHandle usedPoints, GW_Error_struct* error) {
   GWCall(40270, error, {NotNull(centre, radius, area, perimeter, fitError, valid)}, [&] {
     // What the fit leaves alone keeps the caller's value.
     CircleFit fit{{*centre, *radius, *area, *perimeter, *fitError}, false, 0};
@@ -129,16 +131,16 @@ void GW_FitCircle2(GWHandle points, double pixelRadius, PointFloat* centre, doub
   });
 }
 
-int ovraFitEllipse(const PointFloat* points, int32_t count, FittedEllipse* ellipse) {
+extern "C" int ovraFitEllipse(const PointFloat* points, int32_t count, FittedEllipse* ellipse) {
   return CCall(40203, {NotNull(points, ellipse)}, [&] {
     *ellipse = {};
     return FitEllipseImpl(CallerElements(points, count), *ellipse);
   });
 }
 
-void GW_EllipseFitting(GWHandle points, PointFloat* centre, LineFloat* majorAxis,
-                       LineFloat* minorAxis, double* area, double* perimeter,
-                       GW_Error_struct* error) {
+extern "C" void GW_EllipseFitting(GWHandle points, PointFloat* centre, LineFloat* majorAxis,
+                                  LineFloat* minorAxis, double* area, double* perimeter,
+                                  GW_Error_struct* error) {
   GWCall(33, error, {}, [&] {
     FittedEllipse ellipse;
     ThrowIfError(FitEllipseImpl(HostElements<const PointFloat>(points), ellipse));
@@ -146,8 +148,8 @@ void GW_EllipseFitting(GWHandle points, PointFloat* centre, LineFloat* majorAxis
   });
 }
 
-FittedEllipse2* ovraFitEllipse2(const PointFloat* points, int32_t count,
-                                const FitEllipseOptions* options) {
+extern "C" FittedEllipse2* ovraFitEllipse2(const PointFloat* points, int32_t count,
+                                           const FitEllipseOptions* options) {
   return CCallReturning(40283, {NotNull(points), Require(count >= 6, kTooFewPoints)}, [&] {
     EllipseFit fit{};
     TypedArray1D<int32_t> used;
@@ -159,10 +161,11 @@ FittedEllipse2* ovraFitEllipse2(const PointFloat* points, int32_t count,
   });
 }
 
-void GW_FitEllipse2(GWHandle points, double pixelRadius, PointFloat* centre, LineFloat* majorAxis,
-                    LineFloat* minorAxis, double* area, double* perimeter, double* fitError,
-                    int32_t maxIterations, double minimumScore, int32_t* valid,
-                    int32_t rejectOutliers, GWHandle usedPoints, GW_Error_struct* error) {
+extern "C" void GW_FitEllipse2(GWHandle points, double pixelRadius, PointFloat* centre,
+                               LineFloat* majorAxis, LineFloat* minorAxis, double* area,
+                               double* perimeter, double* fitError, int32_t maxIterations,
+                               double minimumScore, int32_t* valid, int32_t rejectOutliers,
+                               GWHandle usedPoints, GW_Error_struct* error) {
   GWCall(40269, error, {}, [&] {
     SetIfGiven(valid, 0);
     ThrowUnless(centre && majorAxis && minorAxis && area && perimeter, kNullPointer);
@@ -178,5 +181,3 @@ void GW_FitEllipse2(GWHandle points, double pixelRadius, PointFloat* centre, Lin
     SetIfGiven(valid, fit.valid);
   });
 }
-
-}  // extern "C"

@@ -141,12 +141,13 @@ LineFit FitLineToSet(std::span<const PointFloat> points, PointSet set, const Ref
                      TypedArray1D<int32_t>* usedPoints) {
   ThrowUnless(set.size() >= 2, kTooFewPoints);
   const auto [line, valid] = RefineLineByRemoval(set, refinement);
+  const LineFloat segment = LineEndpointsFromPoints(set.points, line);
+  ThrowUnless(IsFinitePoint(segment.start) && IsFinitePoint(segment.end), kNoLineFound);
   if (usedPoints) {
     std::ranges::sort(set.indices);
     usedPoints->Assign(set.indices);
   }
-  return {LineEndpointsFromPoints(set.points, line), line.Equation(), FitError(line, points), valid,
-          uint32_t(set.size())};
+  return {segment, line.Equation(), FitError(line, points), valid, uint32_t(set.size())};
 }
 
 // Checks the points, runs `body` and answers for a failure of either.

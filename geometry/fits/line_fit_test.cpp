@@ -41,6 +41,12 @@ TEST(LineFit, AgreesWithLongDoubleAtAnyPlaceAndSize) {
   }
 }
 
+TEST(LineFit, RefusesEndsBeyondTheRangeOfFloats) {
+  const Points points{{-3e38f, 0}, {0, 3.4e38f}, {3e38f, 3.4e38f}};
+  LineFit fit;
+  EXPECT_EQ(FitLineImpl(points, {0, 3, 1}, fit), kNoLineFound);
+}
+
 TEST(LineFit, LeavesOutliersOutButCountsThemInTheError) {
   for (const double offset : {0.0, 1e6}) {
     Points points = PointsOnSegment({offset, 100}, {offset + 200, 0}, 50);

@@ -96,7 +96,6 @@ struct UnitFrame {
     if (scale == 0) scale = 1;
   }
   PointDouble Into(PointDouble p) const { return (p - origin) / scale; }
-  PointDouble OutOf(PointDouble p) const { return scale * p + origin; }
 };
 
 struct Residuals {

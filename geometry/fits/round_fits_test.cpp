@@ -144,6 +144,19 @@ TEST(RoundFits, NeverReportNaNAsSuccess) {
   }
 }
 
+TEST(RoundFits, RefuseGeometryBeyondTheRangeOfFloats) {
+  Points arc;  // of a circle about (0, 1e39)
+  for (double x = -3e38; x < 3.1e38; x += 0.5e38)
+    arc.push_back(ToFloat({x, 1e39 - std::sqrt(1e78 - x * x)}));
+  for (const int32_t rejectOutliers : {0, 1}) {
+    const CircleFitOptions options{rejectOutliers, 500, 1e36, 20};
+    CircleFit circle{};
+    EXPECT_EQ(FitCircleCore(arc, options, circle), kPointsCollinear);
+  }
+  FittedEllipse ellipse;
+  EXPECT_EQ(FitEllipseImpl(arc, ellipse), kNoSolution);
+}
+
 TEST(CircleFit, ExportsOfThePlainFit) {
   const Points points{{15, 20}, {10, 25}, {5, 20}, {10, 15}};
   PointFloat centre;

@@ -10,12 +10,6 @@
 namespace CurveFit {
 namespace {
 
-double SquaredDistance(std::span<const double> a, std::span<const double> b) {
-  double sum = 0;
-  for (size_t i = 0; i < a.size(); ++i) sum += (a[i] - b[i]) * (a[i] - b[i]);
-  return sum;
-}
-
 // From 0 to 1, in steps that go with the square root of the distance between neighbours.
 std::vector<double> ComputeCurveParameters(ConstMatrixView points) {
   std::vector<double> t(points.rows());

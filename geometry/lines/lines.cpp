@@ -7,6 +7,7 @@
 
 #include "frame/results.h"
 #include "geometry/points.h"
+#include "platform/services/angles.h"
 
 namespace {
 
@@ -140,7 +141,7 @@ LineIntersection IntersectSegmentWithLineEquation(const LineFloat& first,
   const LineEquation line = LineEquationFromPoints(first);
   const PointDouble from{line.a, line.b}, to{second.a, second.b};
   return {IntersectLineEquations(line, second),
-          std::atan2(Cross(from, to), Dot(from, to)) * kLineDegreesPerRadian};
+          std::atan2(Cross(from, to), Dot(from, to)) * kDecimalDegreesPerRadian};
 }
 
 LineIntersection IntersectLines(const LineFloat& first, const LineFloat& second) {

@@ -4,8 +4,6 @@
 #include "ovra/lines.h"
 #include "platform/services/status.h"
 
-inline constexpr double kLineDegreesPerRadian = 57.29577951;
-
 // (1, 0, -x) for an upright line, otherwise b is 1; all 0 for two equal points.
 LineEquation LineEquationFromPoints(const LineFloat& line);
 

@@ -22,10 +22,8 @@ ComplexParticleReport EngineFormOf(const ComplexParticleReport_struct& report) {
 
 }  // namespace
 
-extern "C" {
-
-int ovraGetAngle(PointFloat start1, PointFloat end1, PointFloat start2, PointFloat end2,
-                 float* angle) {
+extern "C" int ovraGetAngle(PointFloat start1, PointFloat end1, PointFloat start2, PointFloat end2,
+                            float* angle) {
   return CCall(12, {NotNull(angle)}, [&] {
     const PointFloat points[] = {start1, end1, start2, end2};
     CZRCArray<float> degrees(angle, 1);
@@ -33,8 +31,8 @@ int ovraGetAngle(PointFloat start1, PointFloat end1, PointFloat start2, PointFlo
   });
 }
 
-void GW_GetAngles(GWHandle points, const PointFloat* vertex, int32_t mode, GWHandle degrees,
-                  GWHandle radians, GW_Error_struct* error) {
+extern "C" void GW_GetAngles(GWHandle points, const PointFloat* vertex, int32_t mode,
+                             GWHandle degrees, GWHandle radians, GW_Error_struct* error) {
   GWCall(194, error, {}, [&] {
     const CZRGWArray<float> inDegrees(degrees), inRadians(radians);
     return GetAnglesImpl(HostElements<const PointFloat>(points), vertex, mode, &*inDegrees,
@@ -42,30 +40,30 @@ void GW_GetAngles(GWHandle points, const PointFloat* vertex, int32_t mode, GWHan
   });
 }
 
-int ovraGetDistance(PointFloat first, PointFloat second, float* distance) {
+extern "C" int ovraGetDistance(PointFloat first, PointFloat second, float* distance) {
   return CCall(40206, {NotNull(distance)}, [&] {
     const PointFloat points[] = {first, second};
     return GetDistancesImpl(points, *CZRCArray<float>(distance, 1));
   });
 }
 
-void GW_PointDistances(GWHandle points, GWHandle distances, GW_Error_struct* error) {
+extern "C" void GW_PointDistances(GWHandle points, GWHandle distances, GW_Error_struct* error) {
   GWCall(193, error, {}, [&] {
     return GetDistancesImpl(HostElements<const PointFloat>(points), *CZRGWArray<float>(distances));
   });
 }
 
-int ovraGetPolygonArea(const PointFloat* points, int32_t count, float* area) {
+extern "C" int ovraGetPolygonArea(const PointFloat* points, int32_t count, float* area) {
   return CCall(40205, {NotNull(points, area), Require(count >= 3, kTooFewPoints)},
                [&] { *area = GetPolygonAreaImpl(CallerElements(points, count)); });
 }
 
-void GW_PolygonArea(GWHandle points, float* area, GW_Error_struct* error) {
+extern "C" void GW_PolygonArea(GWHandle points, float* area, GW_Error_struct* error) {
   GWCall(206, error, {NotNull(area)},
          [&] { *area = GetPolygonAreaImpl(HostElements<const PointFloat>(points)); });
 }
 
-Point_struct* ovraGetPointsOnLine(Point_struct start, Point_struct end, int32_t* count) {
+extern "C" Point_struct* ovraGetPointsOnLine(Point_struct start, Point_struct end, int32_t* count) {
   SetIfGiven(count, 0);
   return CCallReturning(362, {}, [&] {
     const Point_struct vertices[] = {start, end};
@@ -75,16 +73,17 @@ Point_struct* ovraGetPointsOnLine(Point_struct start, Point_struct end, int32_t*
   });
 }
 
-void GW_GetPointsOnLine(GWHandle vertices, GWHandle pixels, uint32_t* count,
-                        GW_Error_struct* error) {
+extern "C" void GW_GetPointsOnLine(GWHandle vertices, GWHandle pixels, uint32_t* count,
+                                   GW_Error_struct* error) {
   GWCall(272, error, {}, [&] {
     return GetPointsOnLineImpl(HostElements<const Point_struct>(vertices),
                                *CZRGWArray<Point_struct>(pixels), count);
   });
 }
 
-float* ovraInterpolatePoints(const GRImage_struct* image, const Point_struct* points, int32_t count,
-                             int32_t method, int32_t inserted, int32_t* valueCount) {
+extern "C" float* ovraInterpolatePoints(const GRImage_struct* image, const Point_struct* points,
+                                        int32_t count, int32_t method, int32_t inserted,
+                                        int32_t* valueCount) {
   SetIfGiven(valueCount, 0);
   const bool known = method >= OVRA_POINTS_LINEAR && method <= OVRA_POINTS_CUBIC_SPLINE;
   return CCallReturning(
@@ -96,9 +95,9 @@ float* ovraInterpolatePoints(const GRImage_struct* image, const Point_struct* po
       });
 }
 
-void GW_Interpolate1D(const GW_GRImage_struct* image, GWHandle points,
-                      const GW_InterpolationOptions* options, GWHandle values, uint32_t* count,
-                      GW_Error_struct* error) {
+extern "C" void GW_Interpolate1D(const GW_GRImage_struct* image, GWHandle points,
+                                 const GW_InterpolationOptions* options, GWHandle values,
+                                 uint32_t* count, GW_Error_struct* error) {
   GWCall(192, error, {Read(image), NotNull(options)}, [&](auto* source) {
     const CZRGWArray<float> profile(values);
     ThrowIfError(InterpolatePointsImpl(source, HostElements<const Point_struct>(points),
@@ -108,13 +107,12 @@ void GW_Interpolate1D(const GW_GRImage_struct* image, GWHandle points,
   });
 }
 
-int ovraCalcCoeff(const GRImage_struct* image, const ComplexParticleReport_struct* report,
-                  int32_t measure, float* coefficient) {
+extern "C" int ovraCalcCoeff(const GRImage_struct* image,
+                             const ComplexParticleReport_struct* report, int32_t measure,
+                             float* coefficient) {
   return CCall(473, {Read(image), NotNull(report, coefficient)}, [&] {
     const ComplexParticleReport particle = EngineFormOf(*report);
     return CalcCoeffImpl(image, &particle, /*reports=*/{}, measure, /*measures=*/{}, coefficient,
                          /*list=*/nullptr, /*table=*/nullptr);
   });
 }
-
-}  // extern "C"

@@ -12,13 +12,6 @@
 template <class Real>
 using PointOf = std::conditional_t<std::is_same_v<Real, float>, PointFloat, PointDouble>;
 
-// The value must fit.
-KERNEL_INLINE int RoundHalfAway(double value) { return int(value + std::copysign(0.5, value)); }
-// Adding the float just below a half gives what adding a half gives in double precision.
-KERNEL_INLINE int RoundHalfAway(float value) {
-  return int(value + std::copysign(0.49999997f, value));
-}
-
 // Grey values are limited to the range of Out and lose their fraction.
 template <class Out, class T>
 KERNEL_INLINE Out ConvertSample(T pixel) {
@@ -133,11 +126,4 @@ inline constexpr uint32_t kBilinearFixedPoint = 4;  // where it is accepted, it 
 inline uint32_t CheckedInterpolation(uint32_t code) {
   ThrowUnless(code <= kBilinear || code == kBilinearFixedPoint, kBadInterpolation);
   return code == kZeroOrder ? kZeroOrder : kBilinear;
-}
-
-// The types that can be sampled: all but complex.
-template <class Body>
-void ForSampledType(uint32_t type, Body&& body) {
-  ForPixelType<PixelU8, PixelI16, PixelU16, PixelFloat32, PixelRGB32, PixelHSL32, PixelRGBU64>(
-      type, body);
 }

@@ -109,7 +109,7 @@ Status ExtractPathProfile(const GRImage_struct* image, std::vector<Value>& profi
                           bool median) {
   return StatusOf([&] {
     ThrowUnless(image, kNullPointer);
-    ForSampledType(image->type, [&]<class P>(P) {
+    ForGreyOrColourType(image->type, [&]<class P>(P) {
       if (converted) *converted = true;
       profile.assign(path.size(), 0);
       ThrowUnless(width <= INT32_MAX, kOutOfMemory);

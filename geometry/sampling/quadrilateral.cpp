@@ -1,6 +1,7 @@
 #include "geometry/sampling/quadrilateral.h"
 
 #include "geometry/sampling/calibrated_sampler.h"
+#include "platform/services/colour.h"
 
 // Which steps are taken in single precision and which in double decides the last bit of a sample.
 namespace {
@@ -100,7 +101,7 @@ KERNEL_INLINE int32_t AddSample(int32_t sum, T sample) {
   } else if constexpr (std::is_same_v<T, HSL_struct>) {
     return AddSample(sum, sample.lightness);
   } else {
-    return AddSample(sum, float((sample.blue + sample.green + sample.red) / 3.0));
+    return AddSample(sum, LevelOf(sample));
   }
 }
 
@@ -150,7 +151,7 @@ Status ResampleQuadrilateral(const GRImage_struct* source, GRImage_struct* desti
     ThrowUnless(source && destination && corners, kNullPointer);
     ThrowUnless(source->type == destination->type, kTypeNotSupported);
     ThrowIfError(ResizeImage(destination, int(width), int(height)));
-    ForSampledType(source->type, [&]<class P>(P) {
+    ForGreyOrColourType(source->type, [&]<class P>(P) {
       const CalibratedSampler sampler(PixelsOf<P>(source), CheckedInterpolation(interpolation),
                                       view, valid, boundsTest);
       if (!HasPixels(destination)) return;
@@ -169,7 +170,7 @@ Status ResampleQuadrilateralProfile(const GRImage_struct* source, std::vector<in
                                     bool boundsTest) {
   return StatusOf([&] {
     ThrowUnless(source && corners, kNullPointer);
-    ForSampledType(source->type, [&]<class P>(P) {
+    ForGreyOrColourType(source->type, [&]<class P>(P) {
       ThrowUnless(width <= INT32_MAX && height <= INT32_MAX, kCountTooLarge);
       profile.assign(width, 0);
       if (height == 0) return;

@@ -10,6 +10,8 @@
 #include "geometry/points.h"
 #include "geometry/sampling/lerp.h"
 #include "geometry/sampling/sampling.h"
+#include "platform/services/angles.h"
+#include "platform/services/rectangles.h"
 #include "platform/services/roi_shapes.h"
 
 namespace {
@@ -29,7 +31,7 @@ struct RectanglePlan {
 RectanglePlan PlanRotatedRectangle(const RectBounds& box, int32_t angleWord) {
   const int width = Saturate<int32_t>(std::abs(int64_t{box.right} - box.left));
   const int height = Saturate<int32_t>(std::abs(int64_t{box.bottom} - box.top));
-  const double angle = -(angleWord * 0.001) / kROIDegreesPerRadian;
+  const double angle = -(angleWord * 0.001) / kDecimalDegreesPerRadian;
   const PointDouble along{std::cos(angle), std::sin(angle)}, half{width / 2.0, height / 2.0};
   const PointDouble corner = -half.x * along - half.y * QuarterTurn(along);  // from the centre
   const PointDouble shift = half + corner;
@@ -86,9 +88,7 @@ void ResampleRectangle(Plane<const T> image, Plane<T> out, RectanglePlan plan, T
 
 void CopyUprightRectangle(const GRImage_struct* source, GRImage_struct* destination,
                           const RectBounds& box, const void* fill) {
-  const bool covered = box.left >= 0 && box.left < box.right && box.right <= source->width &&
-                       box.top >= 0 && box.top < box.bottom && box.bottom <= source->height;
-  if (!covered) ThrowIfError(FillImage(destination, fill));
+  if (!Covers(BoundsOf(source), box)) ThrowIfError(FillImage(destination, fill));
   ThrowIfError(CopyImageRect(source, box, destination, {0, 0}));
 }
 
@@ -124,11 +124,8 @@ Status ExtractRotatedRectangle(GRImage_struct* destination, double* degrees,
     const RectanglePlan plan = PlanRotatedRectangle(box, angle);
 
     ForPixelType<PixelU8, PixelRGB32, PixelHSL32>(source->type, [&]<class P>(P) {
-      std::optional<AutoGRImage> copy;
-      if (source == destination) {
-        ThrowIfError(CopyImagePixels(source, copy.emplace(source->type)));
-        source = *copy;
-      }
+      std::optional<AutoGRImage> spare;
+      source = ApartFrom(destination, source, spare);
       ThrowIfError(ResizeImage(destination, plan.width, plan.height));
       if (!HasPixels(destination)) return;
       const auto fill = FillPixel<ValueOf<P>>(greyFill, colourFill);
@@ -141,7 +138,7 @@ Status ExtractRotatedRectangle(GRImage_struct* destination, double* degrees,
       }
     });
     if (degrees) {
-      *degrees = (angle % kAngleWordsPerTurn + kAngleWordsPerTurn) % kAngleWordsPerTurn * 0.001;
+      *degrees = PositiveRemainder(angle, kAngleWordsPerTurn) * 0.001;
     }
   });
 }

@@ -70,8 +70,6 @@ void ExtractTetragonImpl(const GRImage_struct* source, GRImage_struct* destinati
     resampleInto(destination);
   }
   if (IsOneOf<PixelI16, PixelRGBU64>(source->type)) {
-    uint32_t depth;
-    ThrowIfError(GetBitDepth(source, &depth));
-    ThrowIfError(SetBitDepth(destination, depth));
+    ThrowIfError(SetBitDepth(destination, BitDepthOf(source)));
   }
 }

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstring>
-#include <numbers>
 #include <vector>
 
 #include "frame/image_holder.h"
@@ -10,27 +9,12 @@
 #include "geometry/fits/circle_fit.h"
 #include "geometry/sampling/calibrated_sampler.h"
 #include "ocr/annulus_geometry.h"
+#include "platform/services/angles.h"
 
 namespace {
 
-using std::numbers::pi;
-constexpr double kTurn = 2 * pi;
 // A smaller opening is lost in the single precision of the points that are fitted.
 constexpr double kClosingDegrees = 1e-3;
-
-// Calls write(target) on an image of this size that ends as the destination.
-template <class Write>
-void WriteResized(GRImage_struct* destination, const GRImage_struct* source, int width, int height,
-                  const Write& write) {
-  if (destination == source) {
-    const AutoGRImage target(source->type, width, height, source->border);
-    write(target.get());
-    ThrowIfError(SwapImages(destination, target));
-  } else {
-    ThrowIfError(ResizeImage(destination, width, height));
-    write(destination);
-  }
-}
 
 // The ray of each column: its point in the current row, and the step to the next row.
 struct UnwrapColumns {
@@ -69,14 +53,14 @@ void UnwrapAnnulusPixels(Plane<const T> image, Plane<T> strip, const AnnulusUnwr
 
 // Where a pixel of the ring, given from its centre, lies in the strip.
 PointFloat StripPosition(const AnnulusUnwrapGeometry& ring, float dx, float dy) {
-  const double wholeTurns = std::floor(ring.endRadians / kTurn) * kTurn;
+  const double wholeTurns = std::floor(ring.endRadians / kTwoPi) * kTwoPi;
   const double end = ring.endRadians - wholeTurns, start = ring.startRadians - wholeTurns;
   float angle = std::atan2(dy, dx);
-  if (angle < 0) angle = float(angle + kTurn);
-  if (angle - end < 1e-5) angle += float(kTurn);
+  if (angle < 0) angle = float(angle + kTwoPi);
+  if (angle - end < 1e-5) angle += float(kTwoPi);
   // A pixel on or just beyond an end of an open arc belongs to that end, not to the other one.
-  const double opening = kTurn - ring.arc;
-  if (opening > 1e-4 && angle - start > opening / 2) angle -= float(kTurn);
+  const double opening = kTwoPi - ring.arc;
+  if (opening > 1e-4 && angle - start > opening / 2) angle -= float(kTwoPi);
 
   const double along = ring.outwards ? start - angle : angle - end;
   const float radius = std::sqrt(dy * dy + dx * dx);
@@ -127,8 +111,9 @@ Status UnwrapAnnulus(GRImage_struct* destination, const GRImage_struct* source,
                                      orientation);
     ThrowUnless(interpolation <= kBilinear, kBadUnwrapInterpolation);
     const int width = Saturate<int32_t>(ring.columns + 2 * int64_t{options.extraColumns});
-    WriteResized(destination, source, width, ring.rows, [&](GRImage_struct* strip) {
-      ForSampledType(source->type, [&]<class P>(P) {
+    WriteApart(source, destination, [&](GRImage_struct* strip) {
+      ThrowIfError(ResizeImage(strip, width, ring.rows));
+      ForGreyOrColourType(source->type, [&]<class P>(P) {
         if (!HasPixels(strip)) return;
         UnwrapAnnulusPixels(PixelsOf<P>(source), WritablePixelsOf<P>(strip), ring, interpolation,
                             options);
@@ -161,7 +146,8 @@ Status RewrapAnnulus(GRImage_struct* destination, const GRImage_struct* strip,
       const AutoGRImage mask(OVRA_IMAGE_U8);
       ThrowIfError(ROIToMaskCore(mask, /*model=*/nullptr, roi, /*value=*/255));
 
-      WriteResized(destination, strip, mask->width, mask->height, [&](GRImage_struct* target) {
+      WriteApart(strip, destination, [&](GRImage_struct* target) {
+        ThrowIfError(ResizeImage(target, mask->width, mask->height));
         ThrowIfError(ClearImage(target));
         RewrapAnnulusPixels(PixelsOf<P>(strip), WritablePixelsOf<P>(target), mask, ring,
                             interpolation);
@@ -179,8 +165,7 @@ Annulus ConvertAnnulusToCalibrated(const Annulus& annulus, const ImageCalibratio
 
   std::array<PointFloat, 20> points;
   for (size_t i = 0; i < points.size(); ++i) {
-    const double angle =
-        i * (span / (points.size() - 1) * pi / 180) + annulus.startAngle * pi / 180;
+    const double angle = i * ToRadians(span / (points.size() - 1)) + ToRadians(annulus.startAngle);
     PointDouble point{std::cos(angle) * middleRadius + annulus.centre.x,
                       annulus.centre.y - std::sin(angle) * middleRadius};
     TransformPointByCalibration(point, view, Towards::kRealWorld, WorldUnits::kCorrectedPixels);
@@ -189,7 +174,7 @@ Annulus ConvertAnnulusToCalibrated(const Annulus& annulus, const ImageCalibratio
 
   const CircleFit circle = FitCircleLeniently(points);
   const auto degreesTo = [&](PointFloat p) {
-    return std::atan2(-(p.y - circle.centre.y), p.x - circle.centre.x) * 180.0 / pi;
+    return ToDegrees(std::atan2(-(p.y - circle.centre.y), p.x - circle.centre.x));
   };
   double start = degreesTo(points.front());
   // Rounding must not turn a closed ring into a sliver.

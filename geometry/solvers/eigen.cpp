@@ -3,8 +3,8 @@
 #include "geometry/solvers/eigen.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
-#include <limits>
 #include <utility>
 #include <vector>
 
@@ -16,8 +16,6 @@ namespace {
 
 using std::abs;
 using Complex = std::complex<double>;
-
-constexpr double kEpsilon = std::numeric_limits<double>::epsilon();
 
 void Exchange(SimilarMatrix& m, int a, int b) {
   if (a == b) return;
@@ -131,7 +129,7 @@ void SolveSchurVector(const SimilarMatrix& m, std::span<const Complex> values, i
   for (int i = index - 1; i >= 0; --i) {
     const Complex d = h(i, i) - value, lower = known(i, i + 1);
     if (values[i].imag() == 0) {
-      x[i] = Quotient(lower, d != 0.0 ? d : kEpsilon * m.norm);
+      x[i] = Quotient(lower, d != 0.0 ? d : DBL_EPSILON * m.norm);
       continue;
     }
     // The block of a complex pair: (a b; c d) (x[i - 1], x[i]) = (upper, lower).
@@ -139,8 +137,8 @@ void SolveSchurVector(const SimilarMatrix& m, std::span<const Complex> values, i
     const double b = h(i - 1, i), c = h(i, i - 1);
     Complex determinant = (values[i] - value) * (values[i - 1] - value);
     if (determinant == 0.0) {
-      determinant =
-          kEpsilon * m.norm * (abs(a.real()) + abs(value.imag()) + abs(b) + abs(c) + abs(d.real()));
+      determinant = DBL_EPSILON * m.norm *
+                    (abs(a.real()) + abs(value.imag()) + abs(b) + abs(c) + abs(d.real()));
     }
     x[i - 1] = Quotient(d * upper - b * lower, determinant);
     x[i] = abs(b) > abs(d) ? (upper - a * x[i - 1]) / b : Quotient(lower - c * x[i - 1], d);

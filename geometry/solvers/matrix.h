@@ -35,9 +35,6 @@ using MatrixView = MatrixSpan<double>;
 using ConstMatrixView = MatrixSpan<const double>;
 
 inline MatrixView AsColumn(std::span<double> v) { return {v.data(), int(v.size()), 1}; }
-inline ConstMatrixView AsConstColumn(std::span<const double> v) {
-  return {v.data(), int(v.size()), 1};
-}
 
 // Doubles of a fixed count, zero at first. Up to 36 (a 6 x 6 matrix) need no allocation.
 class DenseVector {
@@ -103,6 +100,12 @@ class DenseMatrix {
 inline double DotProduct(std::span<const double> a, std::span<const double> b) {
   double sum = 0;
   for (size_t i = 0; i < a.size(); ++i) sum += a[i] * b[i];
+  return sum;
+}
+
+inline double SquaredDistance(std::span<const double> a, std::span<const double> b) {
+  double sum = 0;
+  for (size_t i = 0; i < a.size(); ++i) sum += (a[i] - b[i]) * (a[i] - b[i]);
   return sum;
 }
 

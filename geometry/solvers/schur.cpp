@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cfloat>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 #include "geometry/solvers/orthogonal.h"
@@ -14,7 +14,6 @@ namespace {
 
 using std::abs;
 
-constexpr double kEpsilon = std::numeric_limits<double>::epsilon();
 constexpr int kMaxIterations = 40;  // for each eigenvalue
 
 // A pair of shifts: the eigenvalues of a 2 x 2 matrix with the diagonal (y, x) and the product w
@@ -50,7 +49,7 @@ class QRIteration {
   int StartOfBlock(int last) const {
     for (int i = last; i > low_; --i) {
       const double diagonal = abs(h_(i - 1, i - 1)) + abs(h_(i, i));
-      if (abs(h_(i, i - 1)) <= kEpsilon * (diagonal == 0 ? norm_ : diagonal)) return i;
+      if (abs(h_(i, i - 1)) <= DBL_EPSILON * (diagonal == 0 ? norm_ : diagonal)) return i;
     }
     return low_;
   }
@@ -103,7 +102,8 @@ class QRIteration {
       const auto [p, q, r] = ShiftedColumn(m, shifts);
       const double scale = abs(p) + abs(q) + abs(r);
       const double diagonal = abs(h_(m - 1, m - 1)) + abs(h_(m, m)) + abs(h_(m + 1, m + 1));
-      if (abs(h_(m, m - 1)) * ((abs(q) + abs(r)) / scale) <= kEpsilon * abs(p / scale) * diagonal)
+      if (abs(h_(m, m - 1)) * ((abs(q) + abs(r)) / scale) <=
+          DBL_EPSILON * abs(p / scale) * diagonal)
         return m;
     }
     return first;

@@ -1,13 +1,11 @@
 #include "geometry/solvers/svd.h"
 
 #include <algorithm>
-#include <limits>
+#include <cfloat>
 
 #include "geometry/solvers/statistics.h"
 
 namespace {
-
-constexpr double kEpsilon = std::numeric_limits<double>::epsilon();
 
 // Hands the decomposition of `a` to `use`, and turns its failures into library codes.
 template <class Use>
@@ -30,7 +28,7 @@ int SingularSystem::CountAbove(double limit) const {
 }
 
 int SingularSystem::NumericalRank() const {
-  return CountAbove(std::max(left.columns(), right.columns()) * kEpsilon * values[0]);
+  return CountAbove(std::max(left.columns(), right.columns()) * DBL_EPSILON * values[0]);
 }
 
 void SingularSystem::Solve(int rank, std::span<const double> b, std::span<double> x) const {
@@ -82,7 +80,7 @@ Status InvertMatrixSVD(MatrixView matrix, double tolerance) {
   });
 }
 
-Status InvertMatrix(MatrixView matrix) { return InvertMatrixSVD(matrix, kEpsilon); }
+Status InvertMatrix(MatrixView matrix) { return InvertMatrixSVD(matrix, DBL_EPSILON); }
 
 Status SolveLinearLeastSquares(ConstMatrixView a, std::span<const double> b, std::span<double> x) {
   return WithDecomposition(

@@ -17,7 +17,8 @@ OVRA_API void GW_LineFitting(GWHandle points, float minimumScore, int32_t maxIte
 OVRA_API void GW_FitCircle(GWHandle points, PointFloat* centre, double* radius, double* area,
                            double* perimeter, double* fitError, GW_Error_struct* error);
 
-/* As ovraFitCircle2. `usedPoints` is written only when outliers were rejected. */
+/* As ovraFitCircle2; no pointer may be NULL. `usedPoints` is written only when outliers were
+ * rejected. */
 OVRA_API void GW_FitCircle2(GWHandle points, double pixelRadius, PointFloat* centre, double* radius,
                             double* area, double* perimeter, double* fitError,
                             int32_t maxIterations, double minimumScore, int32_t* valid,

@@ -22,9 +22,10 @@ typedef struct ParticleReportRecord {
 OVRA_API void GW_ComplexParticle(const GW_GRImage_struct* image, int32_t connectivity,
                                  int32_t* count, GWHandle reports, GW_Error_struct* error);
 
-/* Takes measures (0 to 49) of particles. The arrays `reports` and `measures` (uint32_t) replace
- * `report` and `measure` unless they are empty. With neither array the result is `coefficient`,
- * with one the float array `coefficients`, with both `table`, a row of floats for each report. */
+/* Takes measures of particles, numbered as for ovraCalcCoeff. The arrays `reports` and `measures`
+ * (uint32_t) replace `report` and `measure` unless they are empty. With neither array the result is
+ * `coefficient`, with one the float array `coefficients`, with both `table`, a row of floats for
+ * each report. */
 OVRA_API void GW_ComplexMeasure(const GW_GRImage_struct* image, const ParticleReportRecord* report,
                                 GWHandle reports, uint32_t measure, GWHandle measures,
                                 float* coefficient, GWHandle coefficients, GWHandle table,

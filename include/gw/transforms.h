@@ -1,5 +1,6 @@
 /* Geometric operators; ovra/transforms.h tells what they do. A fill comes twice: as a number for
- * grey images, and as the four bytes of a pixel for colour images. */
+ * grey images, and as the four bytes of a pixel for colour images, which must be given for grey
+ * ones too. */
 #pragma once
 
 #include "gw/regions.h"

@@ -1,9 +1,10 @@
 /* The graphical environment's data as they reach the GW_ functions.
  *
- * A GW_ function does nothing when an error comes in, and reports its own in the same cluster.
+ * A GW_ function does nothing when an error comes in, and reports its own in the same cluster; all
+ * zeros is a cluster without an error. Unlike in ovra.h, the sources come before the destination.
  * Unless it says otherwise, a destination that names no image means "in place": it is set to the
- * first source. A reference to a released image is an error, except that an optional one counts
- * as absent. */
+ * first source. A mask is optional. A reference to a released image is an error, except that an
+ * optional one counts as absent. */
 #pragma once
 
 #include "ovra/types.h"
@@ -12,7 +13,8 @@
  * the block, never the pointer to it. The block starts with a uint32_t count; the elements follow
  * at byte 4, or at byte 8 when they are aligned to 8. Strings have no terminator. A two-dimensional
  * array holds rows, columns and, from byte 8, its cells row after row.
- * NULL is an empty array; an output that is passed by value needs a handle. */
+ * NULL is an empty array. An output inside a record gets a new handle if it is NULL; one that is
+ * passed by value needs a handle. The caller frees both the block and the pointer to it. */
 typedef uint8_t** GWHandle;
 
 /* Names an image, or none. */

@@ -30,7 +30,8 @@ OVRA_API int ovraAdd(GRImage_struct* destination, const GRImage_struct* first,
 OVRA_API int ovraAddConstant(GRImage_struct* destination, const GRImage_struct* source,
                              PixelValue value);
 
-/* first - second. */
+/* first - second. In U8 and U16 a negative difference is 0; to keep it, cast `first` to float,
+ * or from U8 to I16. */
 OVRA_API int ovraSubtract(GRImage_struct* destination, const GRImage_struct* first,
                           const GRImage_struct* second);
 OVRA_API int ovraSubtractConstant(GRImage_struct* destination, const GRImage_struct* source,

@@ -11,7 +11,8 @@ typedef enum MulticoreOperation_enum {
 
 OVRA_BEGIN
 
-/* `*cores` is read by OVRA_SET_CORES only, and becomes the number now in force. Returns 1 or 0. */
+/* `operation` is a MulticoreOperation_enum. `*cores` is read by OVRA_SET_CORES only, where 0 or too
+ * many means all; it always becomes the number now in force. Returns 1 or 0. */
 OVRA_API int ovraMulticoreOptions(uint32_t operation, uint32_t* cores);
 
 /* The logical processors of the machine, whether or not the process may use them all. */

@@ -1,10 +1,16 @@
 /* Reading and writing image files. Each function returns 1, or 0 after a failure.
  *
  * A failed read leaves the image as it was, and a failed write the file that was there. Readers
- * recognise a file by its content, whatever its name. A colour table has 256 entries, may be NULL
- * and is written with U8 images only. Only TQMX and Lumeno files keep the fourth channel of colour
- * pixels; from other files it is read as 0. Of a TIFF file the first image is read; it may be
- * uncompressed or coded with PackBits, LZW, deflate, Zstandard, LZMA, JPEG or as a fax. */
+ * recognise a file by its content, whatever its name. Of a TIFF file the first image is read; it
+ * may be uncompressed or coded with PackBits, LZW, deflate, Zstandard, LZMA, JPEG or as a fax.
+ *
+ * Only the library's own files, TQMX and Lumeno, hold complex and HSL32 images and the fourth
+ * channel of colour pixels; from other files that is read as 0. They and PNG keep the bit depth.
+ * TIFF and JPEG 2000 are written without it, so a 12-bit image comes back with the same values but
+ * counts as 16 bits, and is dark when read as U8.
+ *
+ * A colour table has 256 entries, may be NULL and is written with U8 images only. JPEG and
+ * JPEG 2000 have no place for one and store the colours in place of the indexes. */
 #pragma once
 
 #include "ovra/types.h"
@@ -70,7 +76,7 @@ OVRA_API int ovraWriteJPEGFile(const GRImage_struct* image, const char* fileName
                                const RGB_struct* colourTable);
 
 /* Writes a U8, I16, U16, RGB32 or RGB-U64 image without loss. `effort` is 0 to 1000: 0 does not
- * compress, up to 750 is fast, and more gives smaller files slowly. */
+ * compress, up to 750 is fast, and more gives smaller files slowly. `reserved` is not read. */
 OVRA_API int ovraWritePNGFile(const GRImage_struct* image, const char* fileName, uint32_t effort,
                               const RGB_struct* colourTable);
 OVRA_API int ovraWritePNGFile2(const GRImage_struct* image, const char* fileName, uint32_t effort,
@@ -94,10 +100,11 @@ OVRA_API int ovraWriteJPEG2000File(const GRImage_struct* image, const char* file
 OVRA_API int ovraWriteLumenoFile(const GRImage_struct* image, const char* fileName,
                                  const RGB_struct* colourTable);
 
-/* Gives the image the file's size and pixels, converted to the image's type; calibration, overlays
- * and custom data stay. With a `colourTable`, the colours of an indexed file go there and their
- * number (0 for other files) to `colourCount`, which may be NULL, and a U8 image gets the indexes
- * instead of grey values. */
+/* Gives the image the file's size, bit depth and pixels, converted to the image's type as by
+ * ovraCast without lookup or shift; ovraGetFileInfo tells the type that loses nothing. Calibration,
+ * overlays and custom data stay. With a `colourTable`, the colours of an indexed file go there and
+ * their number (0 for other files) to `colourCount`, which may be NULL, and a U8 image gets the
+ * indexes instead of grey values. `reserved` is not read. */
 OVRA_API int ovraReadFile(GRImage_struct* image, const char* fileName, RGB_struct* colourTable,
                           int32_t* colourCount);
 OVRA_API int ovraReadFile2(GRImage_struct* image, const char* fileName, uint32_t reserved,

@@ -1,8 +1,13 @@
 /* Lines, circles and ellipses fitted to points, all of which must be finite.
  *
- * A score runs from 0 to 1000: 1000 * (1 - mean squared distance / pixelRadius^2). A fit below the
- * minimum score is no failure: its `valid` is 0. `error` is the root of the sum of the squared
- * distances of all points, outliers included. Equal input always gives an equal result. */
+ * A score runs from 0 to 1000: 1000 * (1 - mean squared distance / pixelRadius^2), over the points
+ * used. A fit below the minimum score is no failure: its `valid` is 0. A few points that happen to
+ * fit are valid too, so judge `usedCount` as well; with more than half outliers a search may settle
+ * on a wrong shape. `error` is the root of the sum, not of the mean, of the squared distances of
+ * all points, outliers included. Equal input always gives an equal result.
+ *
+ * Only NULL options stand for the defaults. In a record set every field; a `pixelRadius` of 0
+ * admits no point. */
 #pragma once
 
 #include "ovra/lines.h"
@@ -26,7 +31,8 @@ typedef struct LineFitReport {
 } LineFitReport;
 
 /* The line that most of 2 or more points lie on. NULL options are the defaults. Release the report
- * with ovraDispose. */
+ * with ovraDispose. When no line has half of the points, the time grows with the cube of their
+ * number: thin out many thousands first. */
 OVRA_API LineFitReport* ovraFitLine(const PointFloat* points, int32_t count,
                                     const LineFitOptions* options);
 
@@ -66,9 +72,9 @@ typedef CircleFitOptions FitEllipseOptions;
 
 typedef struct FittedEllipse {
   PointFloat centre;
-  LineFloat majorAxis, minorAxis;
+  LineFloat majorAxis, minorAxis; /* from rim to rim: 2 a and 2 b long */
   double area;
-  double perimeter; /* estimated as pi * sqrt(2 (a^2 + b^2)) */
+  double perimeter; /* estimated as pi * sqrt(2 (a^2 + b^2)): up to 11 % too long when flat */
 } FittedEllipse;
 
 typedef struct FittedEllipse2 {

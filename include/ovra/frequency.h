@@ -22,7 +22,9 @@ typedef enum FrequencyMode_enum {
   OVRA_HIGH_FREQUENCIES = 1
 } FrequencyMode_enum;
 
-/* The unscaled spectrum of a U8, I16, float or complex image of any size but 0. */
+/* The spectrum, into a complex image, of a U8, I16, float or complex image of any size but 0; cast
+ * U16 to float first. It is not scaled: F(u, v) = sum of f(x, y) exp(-2 pi i (u x / W + v y / H)).
+ * So stripes with u periods across and v down show at the pixels (u, v) and (W - u, H - v). */
 OVRA_API int ovraFFT(GRImage_struct* destination, const GRImage_struct* source);
 
 /* Undoes ovraFFT, into a U8, I16, float or complex image. Integers are rounded and clamped.
@@ -30,11 +32,15 @@ OVRA_API int ovraFFT(GRImage_struct* destination, const GRImage_struct* source);
  * of a real image, F(-u, -v) = conj F(u, v). */
 OVRA_API int ovraInverseFFT(GRImage_struct* destination, const GRImage_struct* source);
 
-/* Weakens the frequencies of `mode` (FrequencyMode_enum) by a linear ramp along each axis. */
+/* Weakens the frequencies of `mode` (FrequencyMode_enum) by the product of a linear ramp along each
+ * axis. For the low ones the ramps are 0 along the spectrum's edges, so that level and upright
+ * structures vanish however fine they are. */
 OVRA_API int ovraAttenuate(GRImage_struct* destination, const GRImage_struct* source, int32_t mode);
 
-/* Clears the frequencies of `mode` (FrequencyMode_enum). The low ones end at `percentage`, limited
- * to 0 to 100, of the highest frequency. */
+/* Clears the frequencies of `mode` (FrequencyMode_enum): OVRA_HIGH_FREQUENCIES makes a low-pass.
+ * The low ones are quarter ellipses around the corners, whose axes are `percentage`, limited to 0
+ * to 100, of half the width and height. With an axis below 1 pixel, as in an image of one row, a
+ * low-pass leaves nothing, not even the mean. */
 OVRA_API int ovraTruncate(GRImage_struct* destination, const GRImage_struct* source, int32_t mode,
                           float percentage);
 

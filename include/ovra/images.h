@@ -7,7 +7,8 @@
 OVRA_BEGIN
 
 /* An image of an ImageType_enum, still without pixels. `border` is the number of addressable pixels
- * on each side, which filters need. Release it with ovraDispose. NULL on failure. */
+ * on each side, 0 or more, which filters need; ovraLabel and ovraMatchShape need up to 2. Release
+ * it with ovraDispose. NULL on failure. */
 OVRA_API GRImage_struct* ovraCreateImage(uint32_t type, int border);
 
 /* Releases an image, or anything else that a function of this library has handed out, once. It
@@ -30,7 +31,9 @@ OVRA_API int ovraGetImageType(const GRImage_struct* image, ImageType_enum* type)
 /* 1, 2, 4 or 8. */
 OVRA_API int ovraGetBytesPerPixel(const GRImage_struct* image, int* bytes);
 
-/* The significant bits of a 16-bit, float or 64-bit RGB image; 0 stands for "not recorded". */
+/* The significant bits of a 16-bit, float or 64-bit RGB image; 0 stands for "not recorded".
+ * They scale the conversion of 16 bits to 8 (ovra/cast.h). Setting them checks no range, changes no
+ * pixel and has no effect on the other types. */
 OVRA_API int ovraGetBitDepth(const GRImage_struct* image, uint32_t* depth);
 OVRA_API int ovraSetBitDepth(GRImage_struct* image, uint32_t depth);
 

@@ -26,7 +26,8 @@ OVRA_API int ovraGetBisectingLine(PointFloat start1, PointFloat end1, PointFloat
                                   PointFloat end2, PointFloat* bisectorStart,
                                   PointFloat* bisectorEnd);
 
-/* The parallel of a line that lies midway between it and `point`. */
+/* The parallel of a line that lies midway between it and `point`. Its ends lie halfway from `start`
+ * and from `end` to the point. */
 OVRA_API int ovraGetMidLine(PointFloat start, PointFloat end, PointFloat point,
                             PointFloat* midLineStart, PointFloat* midLineEnd);
 

@@ -32,7 +32,11 @@ OVRA_API int ovraLookup2(GRImage_struct* destination, const GRImage_struct* sour
 
 /* Stretches [minimum, maximum] along a MathTransformMethod_enum: over 0..255 in a U8 image, and
  * over the range of the pixels under the mask in an I16, U16 or float image. (0, 0) means all of
- * that range. Pixels beyond [minimum, maximum] go to the nearer end. */
+ * that range, so a U8 image is stretched only if its darkest and brightest level are given. Pixels
+ * beyond [minimum, maximum] go to the nearer end.
+ *
+ * The log, exp, power and root curves start at level 1: a root with a power of 2 is not quite
+ * OVRA_TRANSFORM_SQRT, and they do not suit a float image whose range is about 1 or less. */
 OVRA_API int ovraMathTransform(GRImage_struct* destination, const GRImage_struct* source,
                                uint32_t method, float minimum, float maximum, float power,
                                const GRImage_struct* mask);

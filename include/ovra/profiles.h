@@ -9,8 +9,8 @@ OVRA_BEGIN
 typedef enum LinearAveragesMode_enum {
   OVRA_COLUMN_AVERAGES = 1,
   OVRA_ROW_AVERAGES = 2,
-  OVRA_RISING_AVERAGES = 4,  /* diagonals, from the top left pixel to the bottom right one */
-  OVRA_FALLING_AVERAGES = 8, /* diagonals, from the bottom left pixel to the top right one */
+  OVRA_RISING_AVERAGES = 4,  /* diagonals like /, the one at the top left corner first */
+  OVRA_FALLING_AVERAGES = 8, /* diagonals like \, the one at the bottom left corner first */
   OVRA_ALL_AVERAGES = 15
 } LinearAveragesMode_enum;
 

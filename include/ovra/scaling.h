@@ -1,8 +1,8 @@
 /* Cutting a rectangle out of an image: enlarged, thinned or at a new size.
  *
- * The rectangle is clipped to the source; its width and height are 0 or more. The destination may
- * be the source. It takes the source's attributes without the calibration, and the overlays move
- * with the pixels.
+ * The rectangle is clipped to the source; its width and height are 0 or more. If nothing is left of
+ * it, the destination becomes empty, which is no failure. The destination may be the source. It
+ * takes the source's attributes without the calibration, and the overlays move with the pixels.
  *
  * The functions return 1, or 0 with the reason in ovraGetLastError. */
 #pragma once
@@ -19,12 +19,16 @@ typedef enum ScaleMode_enum {
 
 OVRA_BEGIN
 
-/* `mode` is a ScaleMode_enum. A scale below 1 counts as 1. */
+/* `mode` is a ScaleMode_enum. A scale below 1 counts as 1. To crop an image, use
+ * OVRA_SCALE_SMALLER with both scales 1. */
 OVRA_API int ovraScale(GRImage_struct* destination, const GRImage_struct* source, int32_t xScale,
                        int32_t yScale, uint32_t mode, Rect_struct rectangle);
 
 /* The destination takes the source's type and the new size; below 1 it becomes empty. `method` is
- * 0 for the nearest pixel, 1 bilinear, 2 quadratic or 3 cubic spline; HSL32 always takes 0. */
+ * 0 for the nearest pixel, 1 bilinear, 2 quadratic or 3 cubic spline; HSL32 always takes 0.
+ *
+ * The outer edges of the pixels meet those of the rectangle: column x lies at
+ * (x + 0.5) * rectangle width / width - 0.5 in it. Shrinking does not smooth first. */
 OVRA_API int ovraResample(GRImage_struct* destination, const GRImage_struct* source, int32_t width,
                           int32_t height, uint32_t method, Rect_struct rectangle);
 

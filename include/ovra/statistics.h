@@ -16,10 +16,11 @@ typedef struct HistogramReport_struct {
   int32_t numPixels;
 } HistogramReport_struct;
 
-/* Counts the pixels within [minimum, maximum] in classes of equal width: at least 1, and at most
- * 256 for U8. For integer images the range loses its fractions and is limited to the type's. For U8
- * a maximum of 0 means 255; for the others (0, 0) means the range of the pixels. `mask` is NULL, or
- * a U8 image at its offset that is not 0 over the pixels to count. */
+/* Counts the pixels within [minimum, maximum] in `classCount` classes of equal width; that number
+ * is limited to at least 1, and to at most 256 for U8. For integer images the range loses its
+ * fractions, is limited to the type's and holds maximum - minimum + 1 levels: [0, 255] in 4 classes
+ * has a width of 64. For U8 a maximum of 0 means 255; for the others (0, 0) means the range of the
+ * pixels. `mask` is NULL, or a U8 image at its offset that is not 0 over the pixels to count. */
 OVRA_API HistogramReport_struct* ovraHistogram(const GRImage_struct* image, int32_t classCount,
                                                float minimum, float maximum,
                                                const GRImage_struct* mask);

@@ -40,18 +40,22 @@ typedef struct View3DSetup_struct {
 
 typedef struct ExtractTetragonOptions {
   uint32_t interpolation; /* 0: nearest pixel; 1 or 4: bilinear */
-  uint32_t width, height; /* of the result; 0: a pixel for each along the longer of two sides */
+  uint32_t width, height; /* of the result; 0 keeps the scale of the longer opposite side */
   float fill;             /* grey value for points outside the source; limited to the type */
 } ExtractTetragonOptions;
 
 /* Turns the picture and its overlays about the centre, counter-clockwise on the screen, by a finite
  * angle in degrees. Method 0 takes the nearest pixel; 1 is bilinear and clears the alpha channel.
- * Pixels from outside the source get `fill`. The size stays. */
+ * Pixels from outside the source get `fill`. The size stays.
+ *
+ * Sine and cosine are taken in steps of 1/512, so a point 1000 pixels from the centre can land
+ * about 2 pixels off, and angles from -0.11 to 0.05 degrees turn nothing. Where that matters, give
+ * the turned corners to ovraExtractTetragon. */
 OVRA_API int ovraRotate(GRImage_struct* destination, const GRImage_struct* source, float angle,
                         PixelValue fill, uint32_t method);
 
-/* The same; with `keepSize` 0 the destination grows to hold the whole picture, and all multiples of
- * 90 degrees copy pixels exactly. */
+/* The same; with `keepSize` 0 the destination grows to hold the whole picture, whose centre may be
+ * half a pixel off its own, and all multiples of 90 degrees copy pixels exactly. */
 OVRA_API int ovraRotate2(GRImage_struct* destination, const GRImage_struct* source, float angle,
                          PixelValue fill, uint32_t method, int keepSize);
 
@@ -65,17 +69,19 @@ OVRA_API int ovraFlip(GRImage_struct* destination, const GRImage_struct* source,
 /* Makes rows of the columns and drops the overlays. Takes complex images too, but not U16. */
 OVRA_API int ovraTranspose(GRImage_struct* destination, const GRImage_struct* source);
 
-/* Turns a ring into a strip whose columns follow the arc; every type but complex. With orientation
- * 1 the rows go from the inner radius to the outer one and the columns counter-clockwise; with 0
- * from outer - 1 to inner - 1 and clockwise. Method 0 takes the nearest pixel, 1 is bilinear.
- * Pixels from outside the source are 0. */
+/* Turns a ring into a strip of outer - inner + 1 rows, with a column for each pixel of arc at the
+ * mean radius; every type but complex. With orientation 1 the rows go from the inner radius to the
+ * outer one, and the columns counter-clockwise from the start angle. With 0 the rows go from
+ * outer - 1 to inner - 1, and the columns clockwise from the end angle. Method 0 takes the nearest
+ * pixel, 1 is bilinear. Pixels from outside the source are 0. In place the attributes are lost. */
 OVRA_API int ovraUnwrapImage(GRImage_struct* destination, const GRImage_struct* source,
                              const Annulus* annulus, uint32_t orientation, uint32_t method);
 
 /* Straightens a four-cornered region into an upright image. The region is the first contour of
  * `roi` (a rectangle, a rotated one or a polygon of four corners) or, when that is NULL, four
- * `corners` from the top left clockwise. Every type but complex; NULL options are all 0. The
- * destination's overlays and calibration are not adapted. The source comes first here. */
+ * `corners` from the top left clockwise, which become the centres of the result's corner pixels.
+ * Every type but complex; NULL options are all 0. The destination's overlays and calibration are
+ * not adapted. The source comes first here. */
 OVRA_API int ovraExtractTetragon(const GRImage_struct* source, GRImage_struct* destination,
                                  const ROI_struct* roi, const PointFloat* corners,
                                  const ExtractTetragonOptions* options);

@@ -1,5 +1,10 @@
 /* Records that all groups of functions share. Coordinates are pixels from the top left pixel,
- * x to the right and y down; pixel centres lie at whole coordinates. */
+ * x to the right and y down; pixel centres lie at whole coordinates.
+ *
+ * A grey image is U8, I16, U16 or float. The attributes of an image are what it carries beside its
+ * pixels: bit depth, mask offset, calibration, learnt templates, overlays and custom data. A mask
+ * is a U8 image of any size that selects the pixels under its own non-zero ones; "at its offset"
+ * is where ovraSetMaskOffset has put it, at first (0, 0). */
 #pragma once
 
 #include <stdint.h>
@@ -16,7 +21,8 @@
 /* An image: made by ovraCreateImage, released by ovraDispose. */
 typedef struct GRImage_struct GRImage_struct;
 
-/* A region of interest: a list of contours. */
+/* A region of interest: a list of contours (ovra/regions.h). ovraSDKCreateROIFromGWROI of
+ * sdk/calls.h makes one, and ovraDispose releases it. */
 typedef struct ROI_struct ROI_struct;
 
 typedef enum ImageType_enum {
@@ -81,7 +87,8 @@ typedef struct PointDouble {
   double x, y;
 } PointDouble;
 
-/* The rectangle of the C functions. */
+/* The rectangle of the C functions; top comes before left, and height before width. Where it is
+ * clipped to an image, {0, 0, INT32_MAX, INT32_MAX} is the whole image, and all zeros is none. */
 typedef struct Rect_struct {
   int32_t top, left, height, width;
 } Rect_struct;

@@ -1,7 +1,8 @@
 /* Contours outside any region, for the window library and private tools. These functions are known
  * by number alone. `colour` holds the bytes of an RGB_struct; with `included` 0 the contour is a
- * hole. Angles are degrees. A constructor returns NULL when memory is short; Ord_36 frees what it
- * made. Accessors check nothing: the contour must be of their kind. */
+ * hole. Angles are degrees, kept in thousandths; negative ones are rounded up, so that -30 reads
+ * back as -29.999. A constructor returns NULL when memory is short; Ord_36 frees what it made.
+ * Accessors check nothing: the contour must be of their kind. */
 #pragma once
 
 #include "ovra/regions.h"
@@ -16,10 +17,12 @@ OVRA_API ROIContour_struct* Ord_79(void);
 OVRA_API void Ord_36(ROIContour_struct* contour);
 /* The kind: a ContourKind_enum. */
 OVRA_API uint32_t Ord_38(const ROIContour_struct* contour);
-/* The number of points, without the closing point of a polygon or closed path. */
+/* The number of points, without the closing point of a polygon or closed path. Of the other kinds
+ * every two words (ContourKind_enum) count as a point. */
 OVRA_API uint32_t Ord_37(const ROIContour_struct* contour);
 /* Copy the x (41) or y (42) of the first `count` points, or of all if there are fewer, and return
- * how many. The second value of a rectangle or oval is its last column or row. */
+ * how many. Here a closing point counts. The second value of a rectangle or oval is its last column
+ * or row. */
 OVRA_API int32_t Ord_41(const ROIContour_struct* contour, int32_t* xs, int32_t count);
 OVRA_API int32_t Ord_42(const ROIContour_struct* contour, int32_t* ys, int32_t count);
 /* Replaces kind and points; a polygon or closed path gets its closing point. Returns 1 or 0. */

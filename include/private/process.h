@@ -8,7 +8,7 @@ OVRA_BEGIN
 /* printf, for callers that cannot reach the C library. */
 OVRA_API int PrintfWrapper(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-/* Writes 4, 3 and the instruction-set flag, which it also returns. Any output may be NULL. */
+/* Writes the constants 4, 3 and 1, and returns 1. Any output may be NULL. */
 OVRA_API int Q417(int32_t* first, int32_t* second, int32_t* instructionSet);
 
 /* These exist so that their callers load. They do nothing, whatever arguments they are given. */

@@ -41,12 +41,10 @@ RectBounds RectangleOf(const ROI_struct* roi) {
 Quadrangle QuadrangleOf(const ROI_struct* roi) {
   ThrowUnless(GetROIContourCount(roi) > 0, kBadRegion);
   const ROIContour_struct* contour = roi->first;
-  ThrowUnless(contour->kind == OVRA_CONTOUR_POLYGON && ContourWords(contour).size() == 10,
+  ThrowUnless(contour->kind == OVRA_CONTOUR_POLYGON && GetROIContourPointCount(contour) == 10,
               kBadRegion);
   Quadrangle corners;
-  std::ranges::transform(ContourPoints(contour).first(4), corners.begin(), [](Point_struct p) {
-    return PointDouble{double(p.x), double(p.y)};
-  });
+  std::ranges::transform(ContourPoints(contour).first(4), corners.begin(), PixelCentre);
   return corners;
 }
 
@@ -211,10 +209,9 @@ Status PerspectiveWarpImpl(const GRImage_struct* source, GRImage_struct* destina
         const int method = CheckedMethod(interpolation);
         const ProjectiveMatrix inverse = CheckedInverse(coefficients.data(), source);
 
-        std::optional<AutoGRImage> copy;
-        if (destination == source) ThrowIfError(CopyImagePixels(source, copy.emplace(P::kType)));
-        WarpPixels(PixelsOf<P>(copy ? copy->get() : source), WritablePixelsOf<P>(destination),
-                   inverse, method, fillPixel);
+        std::optional<AutoGRImage> spare;
+        const auto in = PixelsOf<P>(ApartFrom(destination, source, spare));
+        WarpPixels(in, WritablePixelsOf<P>(destination), inverse, method, fillPixel);
       });
       // An earlier picture must not pass for the result.
       if (status != kSuccess && destination != source) (void)FillImage(destination, &fillPixel);

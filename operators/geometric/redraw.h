@@ -35,16 +35,12 @@ ValueOf<P> FillPixel(float grey, uint32_t colour) {
 template <class Draw>
 void Redraw(const GRImage_struct* source, GRImage_struct* destination, int width, int height,
             Draw draw) {
-  const auto drawInto = [&](GRImage_struct* target) {
+  WriteApart(source, destination, [&](GRImage_struct* target) {
     ThrowIfError(ResizeImage(target, width, height));
     ThrowIfError(CopyAttributes(source, target));
     draw(target);
     InvalidateCalibration(target);
-  };
-  if (destination != source) return drawInto(destination);
-  const AutoGRImage scratch(source->type, 0, 0, source->border);
-  drawInto(scratch);
-  ThrowIfError(SwapImages(destination, scratch));
+  });
 }
 
 // The same for a destination that must have the source's type.

@@ -6,8 +6,8 @@
 #include "operators/geometric/redraw.h"
 #include "operators/geometric/rotation_rules.h"
 #include "operators/geometric/symmetry.h"
+#include "platform/services/angles.h"
 #include "platform/services/overlays.h"
-#include "platform/services/roi_shapes.h"
 
 namespace {
 
@@ -15,13 +15,7 @@ struct Size {
   int width, height;
 };
 
-double RadiansOf(float degrees) { return degrees / kROIDegreesPerRadian; }
-
-// Into [0, 360].
-float WithinOneTurn(float degrees) {
-  const float rest = std::fmod(degrees, 360.f);
-  return rest < 0 ? rest + 360 : rest;
-}
+double RadiansOf(float degrees) { return degrees / kDecimalDegreesPerRadian; }
 
 std::optional<PixelOrientation> ExactTurn(float degrees, bool keepSize) {
   if (degrees == 0 || degrees == 360) return PixelOrientation{};

@@ -10,7 +10,7 @@
 #include "operators/geometric/redraw.h"
 #include "operators/geometric/symmetry.h"
 #include "ovra/transforms.h"
-#include "platform/services/roi_shapes.h"
+#include "platform/services/angles.h"
 
 namespace {
 
@@ -18,7 +18,7 @@ constexpr int kMaxBarHeight = 256;
 constexpr View3DAppearance kDefaultAppearance{30, 30, 20, 85, OVRA_VIEW3D_MAGNITUDE};
 
 // NaN gives the flattest angle.
-float LimitedAngle(float degrees) { return std::min(45.f, std::max(15.f, degrees)); }
+float LimitedAngle(float degrees) { return Limited(degrees, 15.f, 45.f); }
 
 struct Axis {
   explicit Axis(double radians)
@@ -81,7 +81,8 @@ class BarGreys {
 // Far bars first, so that near ones cover them. Each row of `columns` is a column of the view.
 template <class HeightAt>
 void DrawBars(const Relief& relief, Plane<uint8_t> columns, HeightAt heightAt) {
-  const Axis first(relief.alpha / kROIDegreesPerRadian), second(relief.beta / kROIDegreesPerRadian);
+  const Axis first(relief.alpha / kDecimalDegreesPerRadian),
+      second(relief.beta / kDecimalDegreesPerRadian);
   const int countU = relief.SideAlongU() / relief.reduction;
   const int countV = relief.SideAlongV() / relief.reduction;
   const int base = int(float(countV) * second.sine) + relief.border + relief.maxHeight;
@@ -119,7 +120,7 @@ double GreyLevelOf(Complex_struct pixel, uint32_t plane, double scale) {
     case OVRA_VIEW3D_MAGNITUDE:
       return std::sqrt(real * real + imaginary * imaginary) / scale;
     case OVRA_VIEW3D_PHASE:
-      return std::abs(real) < 1e-10 ? 90 : std::atan(imaginary / real) * kROIDegreesPerRadian;
+      return std::abs(real) < 1e-10 ? 90 : std::atan(imaginary / real) * kDecimalDegreesPerRadian;
   }
   return 0;
 }

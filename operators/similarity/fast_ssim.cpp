@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "operators/similarity/ssim_windows.h"
+#include "platform/kernels/numbers.h"
 
 namespace ssim {
 namespace {
@@ -44,8 +45,6 @@ struct GradientRows {
   uint8_t *gradientA, *gradientB;
 };
 
-KERNEL_INLINE uint8_t Distance(uint8_t a, uint8_t b) { return (a > b ? a : b) - (a > b ? b : a); }
-
 // The larger plus a quarter of the smaller difference to the diagonal neighbours above, at most
 // 255. The top row has none; the outer columns have none either and are not written.
 KERNEL_INLINE void RobertsGradientRow(Plane<const uint8_t> image, int y, uint8_t* gradient) {
@@ -56,8 +55,8 @@ KERNEL_INLINE void RobertsGradientRow(Plane<const uint8_t> image, int y, uint8_t
   const uint8_t *row = image.row(y), *above = image.row(y - 1);
   const auto fill = [=](int begin, int count) __attribute__((always_inline)) {
     LANES for (int x = begin; x < begin + count; ++x) {
-      const uint8_t rising = Distance(row[x], above[x + 1]);
-      const uint8_t falling = Distance(row[x], above[x - 1]);
+      const uint8_t rising = AbsoluteDifference(row[x], above[x + 1]);
+      const uint8_t falling = AbsoluteDifference(row[x], above[x - 1]);
       const uint8_t larger = std::max(rising, falling), quarter = std::min(rising, falling) >> 2;
       gradient[x] = larger + std::min(quarter, uint8_t(~larger));
     }

@@ -6,6 +6,7 @@
 
 #include "filters/binary/label.h"
 #include "frame/image_holder.h"
+#include "geometry/solvers/matrix.h"
 #include "operators/similarity/shape_moments.h"
 #include "platform/services/pixel_types.h"
 
@@ -38,9 +39,7 @@ std::vector<ShapeMoments> MeasureParticles(const LabelledRuns& particles) {
 }
 
 double HuDistance(const HuInvariants& a, const HuInvariants& b) {
-  double sum = 0;
-  for (size_t k = 0; k < a.size(); ++k) sum += (a[k] - b[k]) * (a[k] - b[k]);
-  return std::sqrt(sum);
+  return std::sqrt(SquaredDistance(a, b));
 }
 
 class ShapeScorer {

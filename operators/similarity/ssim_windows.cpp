@@ -36,12 +36,9 @@ Status MeanIndex(const Method& method, const GRImage_struct* first, const GRImag
     ThrowUnless(!method.needsOddSize || windowSize % 2 != 0, kWindowSizeNotOdd);
     ThrowUnless(windowSize >= 1, kBadWindowSize);
 
-    std::optional<AutoGRImage> overwritten;
-    if (map == first || map == second) {
-      ThrowIfError(CopyImagePixels(map, overwritten.emplace(OVRA_IMAGE_U8, 0, 0, map->border)));
-      if (first == map) first = *overwritten;
-      if (second == map) second = *overwritten;
-    }
+    std::optional<AutoGRImage> spareFirst, spareSecond;
+    first = ApartFrom(map, first, spareFirst);
+    second = ApartFrom(map, second, spareSecond);
 
     const int columns = first->width - windowSize + 1, rows = first->height - windowSize + 1;
     std::vector<Sums> rowSums(rows);

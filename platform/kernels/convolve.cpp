@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <limits>
 
+#include "platform/kernels/numbers.h"
 #include "platform/kernels/window.h"
 
 namespace {
@@ -58,9 +59,7 @@ void ConvolveIn(Plane<const T> in, Plane<T> out, Plane<const int32_t> weights, R
   const Real shift = rounding == QuotientRounding::kNearestEven ? kExactBelow<Real> * 3 / 2 : 0;
   FoldWindows(in, out, TapsOf<Real>(weights, in.step, ZeroWeights::kSkip), Real{0}, kMultiplyAdd,
               [=](Real sum) {
-                constexpr Real kLow = std::numeric_limits<T>::min();
-                constexpr Real kHigh = std::numeric_limits<T>::max();
-                const Real quotient = std::min(Real{kHigh}, std::max(Real{kLow}, sum / divisor));
+                const Real quotient = Limited<Real>(sum / divisor, kLowest<T>, kHighest<T>);
                 return T(int32_t(quotient + shift - shift));
               });
 }

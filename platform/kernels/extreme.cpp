@@ -1,7 +1,6 @@
 #include "platform/kernels/extreme.h"
 
-#include <limits>
-
+#include "platform/kernels/numbers.h"
 #include "platform/kernels/window.h"
 
 namespace {
@@ -9,14 +8,11 @@ namespace {
 template <class T>
 void FoldExtreme(Plane<const T> in, Plane<T> out, std::span<const WindowTap<T>> taps,
                  Extreme extreme) {
-  using Limits = std::numeric_limits<T>;
-  constexpr T kHighest = Limits::has_infinity ? Limits::infinity() : Limits::max();
-  constexpr T kLowest = Limits::has_infinity ? -Limits::infinity() : Limits::min();
   const auto larger = [](T most, T pixel, T) { return pixel > most ? pixel : most; };
   const auto smaller = [](T least, T pixel, T) { return pixel < least ? pixel : least; };
   const auto asItIs = [](T pixel) { return pixel; };
-  if (extreme == Extreme::kMaximum) return FoldWindows(in, out, taps, kLowest, larger, asItIs);
-  FoldWindows(in, out, taps, kHighest, smaller, asItIs);
+  if (extreme == Extreme::kMaximum) return FoldWindows(in, out, taps, kBottom<T>, larger, asItIs);
+  FoldWindows(in, out, taps, kTop<T>, smaller, asItIs);
 }
 
 bool IsFull(Plane<const int32_t> element) {

@@ -42,6 +42,22 @@ struct Plane {
   }
 };
 
+// The same memory as pixels of another type: whole words, or the channels of each pixel in a row.
+template <class To, class From>
+Plane<To> PlaneAs(Plane<From> plane) {
+  constexpr int kParts = sizeof(From) / sizeof(To);
+  static_assert(kParts * sizeof(To) == sizeof(From));
+  return {reinterpret_cast<To*>(plane.first), plane.step * kParts, plane.width * kParts,
+          plane.height};
+}
+
+// Asks for memory that lies too far from the last access for the processor to foresee.
+template <class T>
+KERNEL_INLINE void Prefetch(const T* first, int count = 1) {
+  for (size_t offset = 0; offset < count * sizeof(T); offset += 64)
+    __builtin_prefetch(reinterpret_cast<const char*>(first) + offset);
+}
+
 namespace kernel_detail {
 
 template <int kLanes, class Out, class Rule, class... In>

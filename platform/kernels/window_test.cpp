@@ -12,8 +12,7 @@ constexpr int kWidths[] = {1, 31, 45, 300};  // one for each size of block
 
 template <class P>
 TestImage MirroredRandom(int width, int height, int border) {
-  TestImage image = RandomImage<P>(width, height);
-  ThrowIfError(ResizeBorder(image, border));
+  TestImage image = WithBorder(RandomImage<P>(width, height), border);
   ThrowIfError(MirrorBorder(image));
   return image;
 }

@@ -268,12 +268,25 @@ Status QBX_PtrToArray2D_v2(Array2D* array, void* data, uint32_t rows, uint32_t c
   return BindBuffer(array, data, {rows, columns}, own);
 }
 
-Status ChangeToInternalForm1D(void** field) {
-  Array1D* array;
-  if (!field) return kNullPointer;
-  if (const Status status = NewArray1D(&array)) return status;
-  ViewHandle(*array, static_cast<GWHandle>(std::exchange(*field, array)));
+Status GW_ChangeHandleToArray1DUsing1DModel(Array1D** array, GWHandle handle) {
+  if (!array) return kNullPointer;
+  if (const Status status = *array ? kSuccess : NewArray1D(array)) return status;
+  ViewHandle(**array, handle);
   return kSuccess;
+}
+
+Status ChangeToInternalForm1D(void** field) {
+  Array1D* array = nullptr;
+  if (!field) return kNullPointer;
+  const Status status = GW_ChangeHandleToArray1DUsing1DModel(&array, static_cast<GWHandle>(*field));
+  if (status == kSuccess) *field = array;
+  return status;
+}
+
+Status GW_ChangeToInternalForm1D(void** field, uint16_t dataOffset) {
+  const Status status = ChangeToInternalForm1D(field);
+  if (status == kSuccess) static_cast<Array1D*>(*field)->dataOffset = dataOffset;
+  return status;
 }
 
 Status ChangeToExternalForm1D(void** field) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "gw/types.h"
 #include "platform/services/status.h"
@@ -50,7 +51,26 @@ Status CloneArray1D(Array1D* to, const Array1D* from, uint32_t elementSize);
 // Parts the storage from the record, which is empty afterwards. Either output may be null.
 Status Detach1D(Array1D* array, void** out, uint32_t* count);
 
-// The same in two dimensions. A resize keeps the leading cells in linear order.
+// Typed access for the services themselves. Both throw.
+template <class T>
+std::span<const T> ElementsOf(const Array1D* array) {
+  const void* elements;
+  uint32_t count;
+  ThrowIfError(GetConstArray1DPtr(array, &elements));
+  ThrowIfError(GetArray1DSize(array, &count));
+  return {static_cast<const T*>(elements), count};
+}
+template <class T>
+T* ResizedElements(Array1D* array, size_t count) {
+  ThrowUnless(count <= UINT32_MAX, kCountTooLarge);
+  constexpr uint32_t kBlockSize = sizeof(T) + (alignof(T) > 4 ? 8 : 4);
+  void* elements;
+  ThrowIfError(ResizeArray1D_v2(array, sizeof(T), kBlockSize, uint32_t(count)));
+  ThrowIfError(GetArray1DPtr(array, &elements));
+  return static_cast<T*>(elements);
+}
+
+// The same functions in two dimensions. A resize keeps the leading cells in linear order.
 Status NewArray2D(Array2D** out);
 Status DisposeArray2D(Array2D* array);
 Status InitArray2D(Array2D* array);
@@ -69,8 +89,12 @@ Status GW_HandleToArray2D(Array2D* array, GWHandle handle);
 Status QBX_PtrToArray1D_v2(Array1D* array, void* data, uint32_t count, bool own);
 Status QBX_PtrToArray2D_v2(Array2D* array, void* data, uint32_t rows, uint32_t columns, bool own);
 
+// Makes `*array` a view of the handle, which may be null; a null `*array` becomes a new record.
+Status GW_ChangeHandleToArray1DUsing1DModel(Array1D** array, GWHandle handle);
 // Turns the handle in a field of a host record into an Array1D* that views it.
 Status ChangeToInternalForm1D(void** field);
+// The same for elements that start at `dataOffset` of the host's block.
+Status GW_ChangeToInternalForm1D(void** field, uint16_t dataOffset = 4);
 // Back: frees the Array1D, whichever storage it has, and always leaves a handle or null.
 Status ChangeToExternalForm1D(void** field);
 

@@ -34,7 +34,7 @@ class ImageAttachments {
   void ShiftOverlay(int dx, int dy);
 
   // What happened under the write lock now held. One under which nothing was noted counts as a
-  // write of the pixels, since engines also write through the header's address.
+  // write of the pixels, since extensions write through the header's address.
   void NotePixelsWritten() { Raise(pixelsWritten_); }
   void NoteInfoWritten() { Raise(infoWritten_); }
   void KeepAll() { Raise(keepAll_); }

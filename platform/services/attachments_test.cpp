@@ -3,6 +3,7 @@
 
 #include "calibration/class_ids.h"
 #include "calibration/invalidate.h"
+#include "frame/export.h"
 #include "platform/services/custom_data.h"
 #include "platform/services/memory.h"
 #include "platform/services/overlays.h"
@@ -89,6 +90,23 @@ TEST_F(Attachments, WhatTheEndOfAWriteLockDrops) {
     UnderLock(image, Access::kWrite, [] {});
     EXPECT_EQ(KindsOf(image), kEverything & ~kTemplate) << "marks outlived: " << c.name;
   }
+}
+
+TEST_F(Attachments, AFailedCallDropsTemplatesOnlyIfPixelsMayHaveChanged) {
+  const auto fail = [](GRImage_struct* image, bool afterWriting) {
+    const Status status = RunLocked({Write(image)}, [&] {
+      if (afterWriting) ThrowIfError(ClearImage(image));
+      return kTypesDiffer;
+    });
+    EXPECT_EQ(status, kTypesDiffer);
+  };
+  const TestImage image = Loaded(), heldByExtension = Loaded();
+  fail(image, /*afterWriting=*/false);
+  EXPECT_EQ(KindsOf(image), kEverything);
+  fail(image, /*afterWriting=*/true);
+  EXPECT_EQ(KindsOf(image), kEverything & ~kTemplate);
+  UnderLock(heldByExtension, Access::kWrite, [&] { fail(heldByExtension, false); });
+  EXPECT_EQ(KindsOf(heldByExtension), kEverything & ~kTemplate);
 }
 
 TEST_F(Attachments, WhatReadersDoCountsForNoWriteLock) {

@@ -11,12 +11,6 @@ namespace {
 using Header = BitmapInfoHeader;
 constexpr size_t kTableBytes = 256 * sizeof(RGB_struct);
 
-FullPalette GreyRamp() {
-  FullPalette ramp;
-  ThrowIfError(GetPalette(kPaletteGrey, ramp.data()));
-  return ramp;
-}
-
 // Where the parts of a bitmap lie, each checked against its length.
 class BitmapView {
  public:
@@ -53,11 +47,10 @@ class BitmapView {
   }
 
   FullPalette ColourTable() const {
-    if (bits() != 8) return GreyRamp();
+    if (bits() != 8) return GreyPalette();
     FullPalette table{};
     for (size_t i = 0; i < Colours(); ++i) {
-      const auto colour = Read<RGB_struct>(header_.size + i * sizeof(RGB_struct));
-      table[i] = {colour.red, colour.green, colour.blue};
+      table[i] = PaletteEntryOf(Read<RGB_struct>(header_.size + i * sizeof(RGB_struct)));
     }
     return table;
   }
@@ -88,7 +81,7 @@ void ReadColours(const BitmapView& bitmap, const FullPalette& table, Plane<RGB_s
     const uint8_t* in = bitmap.row(y);
     for (RGB_struct& pixel : out.line(y)) {
       pixel = pixelBytes == 1
-                  ? RGB_struct{table[*in].blue, table[*in].green, table[*in].red, 0}
+                  ? ColourOf(table[*in])
                   : RGB_struct{in[0], in[1], in[2], pixelBytes == 4 ? in[3] : uint8_t{0}};
       in += pixelBytes;
     }
@@ -97,7 +90,7 @@ void ReadColours(const BitmapView& bitmap, const FullPalette& table, Plane<RGB_s
 
 void WriteColourTable(std::span<const PaletteEntry_struct> palette, uint8_t* out) {
   for (size_t i = 0; i < std::min<size_t>(palette.size(), 256); ++i) {
-    const RGB_struct colour{palette[i].blue, palette[i].green, palette[i].red, 0};
+    const RGB_struct colour = ColourOf(palette[i]);
     std::memcpy(out + i * sizeof colour, &colour, sizeof colour);
   }
 }
@@ -124,7 +117,7 @@ Status ImageToDIB(const GRImage_struct* image, std::span<const PaletteEntry_stru
     bitmap.assign(sizeof header + (grey ? kTableBytes : 0) + header.pixelBytes, 0);
     std::memcpy(bitmap.data(), &header, sizeof header);
     if (grey) {
-      const FullPalette ramp = GreyRamp();
+      const FullPalette ramp = GreyPalette();
       WriteColourTable(palette.empty() ? ramp : palette, &bitmap[sizeof header]);
     }
     if (!HasPixels(image)) return;

@@ -78,8 +78,7 @@ KERNEL void UnpackRow(const uint8_t* __restrict in, size_t width, T* __restrict 
 template <class Format>
 void UnpackImage(const uint8_t* bytes, uint64_t count, GRImage_struct* image) {
   using P = typename Format::Pixel;
-  const size_t rowBytes =
-      (size_t(image->width) + Format::kPixels - 1) / Format::kPixels * Format::kBytes;
+  const size_t rowBytes = DivideRoundingUp<size_t>(image->width, Format::kPixels) * Format::kBytes;
   ThrowUnless(count >= rowBytes * image->height, kDataEndEarly);
   ShapeForWriting(image, P::kType, image->width, image->height);
   ThrowIfError(SetBitDepth(image, Format::kDepth));
@@ -108,11 +107,8 @@ Status ByteStreamToImage(GRImage_struct* image, int32_t format, uint32_t dataTyp
   if (!IsImage(image)) return kNotAnImage;
   if (!bytes) return kNullPointer;
   if (format != 0) return kTypeNotSupported;
-  const ImageLockEntry entry{image, Access::kWrite};
-  if (const Status locked = LockImages(&entry, 1); locked != kSuccess) return locked;
-  AttachmentsOf(image).NoteInfoWritten();  // a refused payload must not cost the templates
-  const Status status =
-      StatusOf([&] { UnpackerOf(dataType)(static_cast<const uint8_t*>(bytes), count, image); });
-  const Status unlocked = UnlockImages(&entry, 1);
-  return status != kSuccess ? status : unlocked;
+  return WithImagesLocked({{image, Access::kWrite}}, [&] {
+    AttachmentsOf(image).NoteInfoWritten();  // a refused payload must not cost the templates
+    UnpackerOf(dataType)(static_cast<const uint8_t*>(bytes), count, image);
+  });
 }

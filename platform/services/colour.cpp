@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "platform/services/angles.h"
 #include "platform/services/pixel_types.h"
 #include "platform/services/rows.h"
 
@@ -13,7 +14,6 @@ namespace {
 
 // These decimal values, not the exact ones, decide on which side of a step a hue falls.
 constexpr double kRoot3 = 1.732050807569;
-constexpr double kQuarterTurn = 1.570796326795, kHalfTurn = 3.14159265359, kTurn = 6.28318530718;
 constexpr double kHuesPerRadian = 40.743666543153;
 
 constexpr int kByteTo16 = 257;
@@ -23,8 +23,8 @@ constexpr size_t kBytesWorthAPixel = 32;
 // The differences are on the 16-bit scale.
 double HueOf(int redMinusGreen, int greenMinusBlue) {
   const double x = 2 * redMinusGreen + greenMinusBlue, y = kRoot3 * greenMinusBlue;
-  double angle = x != 0 ? std::atan(y / x) : y > 0 ? kQuarterTurn : y < 0 ? -kQuarterTurn : 0;
-  if (x < 0 || y < 0) angle += x < 0 ? kHalfTurn : kTurn;
+  double angle = x != 0 ? std::atan(y / x) : y > 0 ? kDecimalHalfPi : y < 0 ? -kDecimalHalfPi : 0;
+  if (x < 0 || y < 0) angle += x < 0 ? kDecimalPi : kDecimalTwoPi;
   return std::min(angle * kHuesPerRadian + 0.5, 255.0);
 }
 
@@ -34,12 +34,6 @@ KERNEL_INLINE int SaturationOf(int red, int green, int blue) {
   const int sum = red + green + blue, low = std::min(red, std::min(green, blue));
   const int greyness = int(Number(765 * low) / Number(std::max(sum, 1)));
   return sum == 0 ? 0 : 255 - greyness;
-}
-
-// Whole words vectorise far better than records of four bytes.
-template <class Word, class Pixel>
-Plane<Word> AsWords(Plane<Pixel> pixels) {
-  return {reinterpret_cast<Word*>(pixels.first), pixels.step, pixels.width, pixels.height};
 }
 
 // A hue depends only on two differences of channels, so a table replaces the arc tangent exactly.
@@ -101,9 +95,9 @@ void RowToRGB(Plane<const HSL_struct> in, Plane<RGB_struct> out) {
     count = std::min(kBlock, out.width - left);
     for (int x = 0; x < count; ++x) leans[x] = leanOf[in(left + x, 0).hue];
     MapPixels(
-        AsWords<uint32_t>(out.part(left, 0, count, 1)),
+        PlaneAs<uint32_t>(out.part(left, 0, count, 1)),
         [](uint32_t pixel, const HueLean& lean) { return ToRGB(pixel, lean); },
-        AsWords<const uint32_t>(in.part(left, 0, count, 1)), Plane<HueLean>{leans});
+        PlaneAs<const uint32_t>(in.part(left, 0, count, 1)), Plane<HueLean>{leans});
   }
 }
 
@@ -180,6 +174,7 @@ RGB_struct ConvertHSLtoRGB(HSL_struct pixel) {
 
 void RGBToHSLPixels(Plane<const RGB_struct> in, Plane<HSL_struct> out) {
   static const HueTable hueOf;
+  // Whole words vectorise far better than records of four bytes.
   const auto allButHue = [](uint32_t pixel) {
     const int red = pixel >> 16 & 255, green = pixel >> 8 & 255, blue = pixel & 255;
     return (pixel & 0xFF000000) | SaturationOf<float>(red, green, blue) << 8 |
@@ -187,8 +182,8 @@ void RGBToHSLPixels(Plane<const RGB_struct> in, Plane<HSL_struct> out) {
   };
   SpreadRows(out.height, out.width * kBytesWorthAPixel, [&](int begin, int end) {
     for (int y = begin; y < end; ++y) {
-      MapPixels(AsWords<uint32_t>(out.rows(y, y + 1)), allButHue,
-                AsWords<const uint32_t>(in.rows(y, y + 1)));
+      MapPixels(PlaneAs<uint32_t>(out.rows(y, y + 1)), allButHue,
+                PlaneAs<const uint32_t>(in.rows(y, y + 1)));
       const RGB_struct* from = in.row(y);
       for (HSL_struct& pixel : out.line(y)) pixel.hue = hueOf(*from++);
     }
@@ -222,18 +217,15 @@ Status ColorToInteger(ColorTriple colour, const Array1D* list, const Array2D* ta
   return StatusOf([&] {
     RequireByteMode(mode);
     if (integer) ToIntegers(&colour, 1, mode, integer);
-    const void* triples;
-    void* integers;
     if (list && integerList) {
-      uint32_t count;
-      ThrowIfError(GetArray1DSize(list, &count));
-      ThrowIfError(ResizeArray1D(integerList, sizeof(uint32_t), count));
-      ThrowIfError(GetConstArray1DPtr(list, &triples));
-      ThrowIfError(GetArray1DPtr(integerList, &integers));
-      ToIntegers(triples, count, mode, integers);
+      const size_t count = ElementsOf<ColorTriple>(list).size();
+      uint32_t* integers = ResizedElements<uint32_t>(integerList, count);
+      ToIntegers(ElementsOf<ColorTriple>(list).data(), count, mode, integers);
     }
     if (table && integerTable) {
       uint32_t rows, columns;
+      const void* triples;
+      void* integers;
       ThrowIfError(GetArray2DSize(table, &rows, &columns));
       ThrowIfError(ResizeArray2D(integerTable, sizeof(uint32_t), rows, columns));
       ThrowIfError(GetConstArray2DPtr(table, &triples));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 #include "ovra/types.h"
 #include "platform/kernels/kernel.h"
@@ -26,6 +27,19 @@ struct ColorTriple {
 // The HSL lightness of 8-bit channels. The 498 is the half of the 16-bit scale, 128000 / 257.
 KERNEL_INLINE constexpr uint8_t LightnessOf(uint32_t red, uint32_t green, uint32_t blue) {
   return uint8_t((299 * red + 587 * green + 114 * blue + 498) / 1000);
+}
+
+// What a pixel counts as in a profile: an RGB pixel as the mean of its colours, an HSL pixel as its
+// lightness.
+template <class T>
+KERNEL_INLINE float LevelOf(const T& pixel) {
+  if constexpr (std::is_arithmetic_v<T>) {
+    return pixel;
+  } else if constexpr (std::is_same_v<T, HSL_struct>) {
+    return pixel.lightness;
+  } else {
+    return float((pixel.blue + pixel.green + pixel.red) / 3.0);
+  }
 }
 
 struct HSLComponents {

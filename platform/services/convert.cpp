@@ -161,7 +161,7 @@ Status ConvertByLookup(const GRImage_struct* source, GRImage_struct* destination
   return StatusOf([&] {
     ThrowUnless(source && destination, kNotAnImage);
     ThrowUnless(!table.empty(), kNoLookupTable);
-    ForPixelType<PixelU8, PixelI16, PixelU16>(source->type, [&]<class From>(From) {
+    ForIntegerType(source->type, [&]<class From>(From) {
       using Index = std::make_unsigned_t<ValueOf<From>>;
       ForAnyType(destination->type, [&]<class To>(To) {
         const auto entries = ConvertTable<To>(table, size_t{1} << 8 * sizeof(Index));

@@ -78,10 +78,6 @@ Status StringEncodingConvert(const char* bytes, uint32_t length, Array1D* out, S
   return StatusOf([&] {
     ThrowUnless(bytes || length == 0, kNullPointer);
     const std::string text = ConvertEncoding({bytes, length}, from, to);
-    ThrowUnless(text.size() <= UINT32_MAX, kCountTooLarge);
-    ThrowIfError(ResizeArray1D(out, 1, uint32_t(text.size())));
-    void* characters;
-    ThrowIfError(GetArray1DPtr(out, &characters));
-    std::ranges::copy(text, static_cast<char*>(characters));
+    std::ranges::copy(text, ResizedElements<char>(out, text.size()));
   });
 }

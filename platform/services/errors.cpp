@@ -75,7 +75,7 @@ void GW_ProcessErrorWithVIName(Status status, GW_Error_struct* cluster, const ch
   GW_ProcessError_v2(status, cluster, 0, name);
 }
 
-Status QBX_GetLastError() { return lastError.code; }
+Status GetLastErrorImpl() { return lastError.code; }
 
 char* QBX_GetLastErrorFunc() { return AllocateText(lastError.function.text()); }
 

@@ -17,7 +17,9 @@ void GW_ProcessError_v2(Status status, GW_Error_struct* cluster, uint32_t functi
                         const char* functionName = nullptr);
 void GW_ProcessErrorWithVIName(Status status, GW_Error_struct* cluster, const char* name);
 
-Status QBX_GetLastError();
+// The code of this thread's last report; the exports tell it through QBX_GetLastError.
+Status GetLastErrorImpl();
+inline Status QBX_GetLastError() { return GetLastErrorImpl(); }
 // The caller frees these texts with DisposeMemory.
 char* QBX_GetLastErrorFunc();
 Status QBX_GetErrorText_v2(Status code, char** text);

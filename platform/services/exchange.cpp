@@ -11,10 +11,9 @@ struct StoredImageHeader {
   static constexpr uint32_t kVersion = 1;
 
   static StoredImageHeader Of(const GRImage_struct* image) {
-    StoredImageHeader header{image->type, image->width,   image->height, image->border,
-                             0,           image->xOffset, image->yOffset};
+    StoredImageHeader header{image->type,       image->width,   image->height, image->border,
+                             BitDepthOf(image), image->xOffset, image->yOffset};
     header.border = std::min(header.border, header.WidestBorder());
-    ThrowIfError(GetBitDepth(image, &header.bitDepth));
     return header;
   }
 

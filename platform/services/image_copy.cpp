@@ -7,6 +7,7 @@
 #include "platform/services/image_object.h"
 #include "platform/services/rectangles.h"
 #include "platform/services/rows.h"
+#include "platform/services/scratch_image.h"
 
 namespace {
 
@@ -67,17 +68,6 @@ void PasteMasked(const GRImage_struct* source, const GRImage_struct* mask,
             PartOf(PixelsOf<P>(source), part),
             MovedPartOf(PixelsOf<PixelU8>(mask), part, -mask->xOffset, -mask->yOffset));
       });
-}
-
-// `input`, or a copy of it in `spare` when it is the image that is about to be written.
-const GRImage_struct* ApartFrom(const GRImage_struct* written, const GRImage_struct* input,
-                                std::optional<ImageObject>& spare) {
-  if (input != written) return input;
-  spare.emplace(input->type, input->width, input->height);
-  spare->xOffset = input->xOffset;
-  spare->yOffset = input->yOffset;
-  CopyWhole(input, &*spare);
-  return &*spare;
 }
 
 void CopyHeaderAttributes(const ImageObject& from, ImageObject& to) {
@@ -160,7 +150,7 @@ Status ImageToImage(GRImage_struct* first, const GRImage_struct* second, GRImage
     if (!result) result = first;
     ThrowUnless(second->type == first->type && result->type == first->type, kTypesDiffer);
     ThrowUnless(!mask || mask->type == OVRA_IMAGE_U8, kTypeNotSupported);
-    std::optional<ImageObject> spareSecond, spareMask;
+    std::optional<AutoGRImage> spareSecond, spareMask;
     second = ApartFrom(result, second, spareSecond);
     mask = ApartFrom(result, mask, spareMask);
 

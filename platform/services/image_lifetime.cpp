@@ -80,7 +80,12 @@ std::optional<ListedImage> Describe(uint64_t serial, AddressKey key) {
 void BeforeWrite(void* image) noexcept {
   static_cast<ImageObject*>(image)->attachments.BeginWriteLock();
 }
-void AfterWrite(void* image) { static_cast<ImageObject*>(image)->attachments.EndWriteLock(); }
+void AfterWrite(void* image, Status outcome) {
+  ImageAttachments& attachments = static_cast<ImageObject*>(image)->attachments;
+  // The library's engines note every write of pixels, so one that failed without a note made none.
+  if (outcome != kSuccess) attachments.NoteInfoWritten();
+  attachments.EndWriteLock();
+}
 
 enum class Kind { kListed, kScratch };
 
@@ -164,10 +169,7 @@ Status GetAllImageInfo(Array1D* images) {
     for (const auto& [serial, image] : CopyOfList()) {
       if (const auto record = Describe(serial, image)) records.push_back(*record);
     }
-    void* elements;
-    ThrowIfError(ResizeArray1D(images, sizeof(ListedImage), uint32_t(records.size())));
-    ThrowIfError(GetArray1DPtr(images, &elements));
-    std::ranges::copy(records, static_cast<ListedImage*>(elements));
+    std::ranges::copy(records, ResizedElements<ListedImage>(images, records.size()));
   });
 }
 

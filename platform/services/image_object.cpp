@@ -14,7 +14,7 @@ bool KeepsPixelsInPlace(const PixelLayout& from, const PixelLayout& to) {
 
 void ClearBytes(std::byte* first, size_t bytes) {
   constexpr size_t kBlock = size_t{1} << 16;
-  SpreadRows(int((bytes + kBlock - 1) / kBlock), kBlock, [&](int begin, int end) {
+  SpreadRows(int(DivideRoundingUp(bytes, kBlock)), kBlock, [&](int begin, int end) {
     std::memset(first + begin * kBlock, 0, std::min(bytes, end * kBlock) - begin * kBlock);
   });
 }

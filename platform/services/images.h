@@ -47,6 +47,11 @@ Status ImageBytesPerPixel(const GRImage_struct* image, int32_t* bytes);
 // Significant bits; 0 when none are recorded. Only I16, U16, float and RGB-U64 images have them.
 Status GetBitDepth(const GRImage_struct* image, uint32_t* depth);
 Status SetBitDepth(GRImage_struct* image, uint32_t depth);
+inline uint32_t BitDepthOf(const GRImage_struct* image) {
+  uint32_t depth;
+  ThrowIfError(GetBitDepth(image, &depth));
+  return depth;
+}
 
 // The border is allowed. An image without pixels gives null at (0, 0).
 Status GetImagePixel(GRImage_struct* image, int x, int y, void** address);

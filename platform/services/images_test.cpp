@@ -8,16 +8,11 @@
 namespace {
 
 // The pixels of a U8 image with its border, as an image.
-TestImage WithBorder(const TestImage& image) {
+TestImage PixelsAndBorder(const TestImage& image) {
   const int border = image->border;
   return GeneratedImage<PixelU8>(
       image->width + 2 * border, image->height + 2 * border,
       [&](int x, int y) { return image.at<PixelU8>(x - border, y - border); });
-}
-
-TestImage Bordered(TestImage image, int border) {
-  ThrowIfError(ResizeBorder(image, border));
-  return image;
 }
 
 TEST(Images, RowsAreAlignedAndEveryBorderPixelHasItsOwnPlace) {
@@ -116,27 +111,28 @@ TEST(ImageListThreads, ListingIsSafeWhileOthersCreateAndDispose) {
 }
 
 TEST(Images, BordersRepeatMirrorAndFill) {
-  const TestImage image = Bordered(Drawn({"12", "34"}), 3);
+  const TestImage image = WithBorder(Drawn({"12", "34"}), 3);
   ASSERT_EQ(MirrorBorder(image), kSuccess);
   EXPECT_TRUE(
-      SamePixels(WithBorder(image), Drawn({"44334433", "44334433", "22112211", "22112211",
-                                           "44334433", "44334433", "22112211", "22112211"})));
+      SamePixels(PixelsAndBorder(image), Drawn({"44334433", "44334433", "22112211", "22112211",
+                                                "44334433", "44334433", "22112211", "22112211"})));
   ASSERT_EQ(ResizeBorder(image, 1), kSuccess);
   ASSERT_EQ(CopyBorder(image), kSuccess);
-  EXPECT_TRUE(SamePixels(WithBorder(image), Drawn({"1122", "1122", "3344", "3344"})));
+  EXPECT_TRUE(SamePixels(PixelsAndBorder(image), Drawn({"1122", "1122", "3344", "3344"})));
   const uint8_t nine = 9;
   ASSERT_EQ(FillBorder(image, &nine), kSuccess);
   ASSERT_EQ(ClearImage(image), kSuccess);
-  EXPECT_TRUE(SamePixels(WithBorder(image), Drawn({"9999", "9..9", "9..9", "9999"})));
+  EXPECT_TRUE(SamePixels(PixelsAndBorder(image), Drawn({"9999", "9..9", "9..9", "9999"})));
 }
 
 TEST(Images, ADuplicateHasTheWiderBorderAndNoOldPixelsInIt) {
-  const TestImage source = Bordered(Drawn({"5"}), 1),
-                  copy = Bordered(RandomImage<PixelU16>(90, 9), 2);
+  const TestImage source = WithBorder(Drawn({"5"}), 1),
+                  copy = WithBorder(RandomImage<PixelU16>(90, 9), 2);
   source->xStep = 0.5f;
   ASSERT_EQ(CopyBorder(source), kSuccess);
   ASSERT_EQ(DuplicateImage(source, copy), kSuccess);
-  EXPECT_TRUE(SamePixels(WithBorder(copy), Drawn({".....", ".555.", ".555.", ".555.", "....."})));
+  EXPECT_TRUE(
+      SamePixels(PixelsAndBorder(copy), Drawn({".....", ".555.", ".555.", ".555.", "....."})));
   EXPECT_EQ(copy->xStep, 0.5f);
 }
 

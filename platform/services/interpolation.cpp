@@ -174,8 +174,7 @@ template <class Channel, class Pixel>
 Plane<Channel> ChannelsOf(Plane<Pixel> pixels) {
   constexpr int kChannels = sizeof(Pixel) / sizeof(Channel);
   ThrowUnless(pixels.width < INT32_MAX / kChannels - kMargin, kOutOfMemory);
-  return {reinterpret_cast<Channel*>(pixels.first), pixels.step * kChannels,
-          pixels.width * kChannels, pixels.height};
+  return PlaneAs<Channel>(pixels);
 }
 
 template <size_t N, class T>

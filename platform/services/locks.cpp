@@ -81,7 +81,7 @@ class Registry {
     return status;
   }
 
-  void Unlock(std::span<const LockObjectEntry> entries) {
+  void Unlock(std::span<const LockObjectEntry> entries, Status outcome) {
     LockOwner* owner = CurrentLockOwner();
     std::unique_lock lock(mutex_);
     for (const LockObjectEntry& entry : entries) {
@@ -90,7 +90,7 @@ class Registry {
       if (lockable && entry.access != Access::kRead && lockable->traits.afterWrite &&
           std::ranges::count(lockable->holds, hold) == 1) {
         lock.unlock();  // the hold keeps the record alive
-        lockable->traits.afterWrite(const_cast<void*>(entry.object));
+        lockable->traits.afterWrite(const_cast<void*>(entry.object), outcome);
         lock.lock();
       }
       if (lockable) Drop(*lockable, entry.access, *owner);
@@ -224,10 +224,10 @@ Status LockObjects(const LockObjectEntry* entries, uint32_t count) {
   return Lock(entries, count, nullptr);
 }
 
-Status UnlockObjects(const LockObjectEntry* entries, uint32_t count) {
+Status UnlockObjects(const LockObjectEntry* entries, uint32_t count, Status outcome) {
   if (count == 0) return kSuccess;
   if (!entries) return kNullPointer;
-  Immortal<Registry>().Unlock({entries, count});
+  Immortal<Registry>().Unlock({entries, count}, outcome);
   return kSuccess;
 }
 

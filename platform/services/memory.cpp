@@ -1,5 +1,6 @@
 #include "platform/services/memory.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -98,6 +99,8 @@ Status ReallocateMemory(void** block, uint64_t bytes) {
   *block = moved;
   return kSuccess;
 }
+
+uint64_t BlockCapacity(void* block) { return malloc_usable_size(block); }
 
 Status DisposeMemory(void* block) {
   std::free(block);

@@ -9,6 +9,8 @@
 Status AllocateMemory(void** out, uint64_t bytes);
 // Keeps the leading bytes; a failure leaves the old block. A null block is allocated.
 Status ReallocateMemory(void** block, uint64_t bytes);
+// The bytes that the block can hold, at least as many as were asked for; 0 for null.
+uint64_t BlockCapacity(void* block);
 // Null is allowed.
 Status DisposeMemory(void* block);
 

@@ -1,8 +1,8 @@
 #include "platform/services/overlays.h"
 
 #include <cmath>
-#include <numbers>
 
+#include "platform/services/angles.h"
 #include "platform/services/attached_data.h"
 
 namespace {
@@ -24,7 +24,7 @@ OverlayMatrix Translation(double dx, double dy) { return {.dx = dx, .dy = dy}; }
 
 // About the origin; exact for whole quarter turns.
 OverlayMatrix Rotation(double degrees) {
-  const double radians = degrees * std::numbers::pi / 180;
+  const double radians = ToRadians(degrees);
   double cos = std::cos(radians), sin = std::sin(radians);
   if (std::fmod(degrees, 90) == 0) {
     cos = std::round(cos);

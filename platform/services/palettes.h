@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 
+#include "ovra/types.h"
 #include "platform/services/status.h"
 
 struct PaletteEntry_struct {
@@ -11,6 +12,16 @@ struct PaletteEntry_struct {
   bool operator==(const PaletteEntry_struct&) const = default;
 };
 using FullPalette = std::array<PaletteEntry_struct, 256>;
+
+// The two records hold their channels in opposite orders. Alpha is 0.
+constexpr RGB_struct ColourOf(PaletteEntry_struct e) { return {e.blue, e.green, e.red, 0}; }
+constexpr PaletteEntry_struct PaletteEntryOf(RGB_struct c) { return {c.red, c.green, c.blue}; }
+
+constexpr FullPalette GreyPalette() {
+  FullPalette ramp;
+  for (int i = 0; i < 256; ++i) ramp[i] = {uint8_t(i), uint8_t(i), uint8_t(i)};
+  return ramp;
+}
 
 enum PaletteType : uint32_t {
   kPaletteGrey,

@@ -1,12 +1,10 @@
 // Pixel types as template arguments, the dispatch over them, and typed views of an image.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
-#include <limits>
-#include <type_traits>
 
 #include "platform/kernels/kernel.h"
+#include "platform/kernels/numbers.h"
 #include "platform/services/images.h"
 
 namespace LumenoPixelTypes {
@@ -48,8 +46,16 @@ constexpr bool IsOneOf(uint32_t type) {
 constexpr bool IsGrey(uint32_t type) {
   return IsOneOf<PixelU8, PixelI16, PixelU16, PixelFloat32>(type);
 }
+constexpr bool IsInteger(uint32_t type) { return IsOneOf<PixelU8, PixelI16, PixelU16>(type); }
 constexpr bool IsColour(uint32_t type) {
   return IsOneOf<PixelRGB32, PixelHSL32, PixelRGBU64>(type);
+}
+
+// Of two operands, the one of the higher rank gives the result its type: integers, float, complex,
+// colours. 0 for a code that is no type.
+constexpr int TypeRank(uint32_t type) {
+  constexpr int kRanks[] = {1, 2, 3, 4, 5, 6, 7, 2};
+  return type < 8 ? kRanks[type] : 0;
 }
 
 // Calls body(P{}) for the listed tag P that has this type, or throws kTypeNotSupported.
@@ -58,8 +64,17 @@ void ForPixelType(uint32_t type, Body&& body) {
   ThrowUnless(((type == Pixels::kType && (body(Pixels{}), true)) || ...), kTypeNotSupported);
 }
 template <class Body>
+void ForIntegerType(uint32_t type, Body&& body) {
+  ForPixelType<PixelU8, PixelI16, PixelU16>(type, body);
+}
+template <class Body>
 void ForGreyType(uint32_t type, Body&& body) {
   ForPixelType<PixelU8, PixelI16, PixelU16, PixelFloat32>(type, body);
+}
+template <class Body>
+void ForGreyOrColourType(uint32_t type, Body&& body) {
+  ForPixelType<PixelU8, PixelI16, PixelU16, PixelFloat32, PixelRGB32, PixelHSL32, PixelRGBU64>(
+      type, body);
 }
 template <class Body>
 void ForAnyType(uint32_t type, Body&& body) {
@@ -102,24 +117,4 @@ image_matrix<P> WritablePixelsOf(GRImage_struct* image) {
 inline bool HasPixels(const ImageInfo* image) { return image->width > 0 && image->height > 0; }
 inline bool SameSize(const ImageInfo* a, const ImageInfo* b) {
   return a->width == b->width && a->height == b->height;
-}
-
-// `value` limited to the range of T and truncated toward zero; NaN gives 0 in an integer.
-template <class T, class From>
-KERNEL_INLINE constexpr T Saturate(From value) {
-  using Limits = std::numeric_limits<T>;
-  if constexpr (std::is_floating_point_v<T>) {
-    return T(value);
-  } else if constexpr (std::is_floating_point_v<From> && sizeof(T) <= 2) {
-    const From limited = std::min(From(Limits::max()), std::max(From(Limits::min()), value));
-    return T(int32_t(std::is_unsigned_v<T> || value == value ? limited : 0));
-  } else if constexpr (std::is_floating_point_v<From>) {
-    if (value >= From(Limits::max())) return Limits::max();
-    return value > From(Limits::min()) ? T(value) : value == value ? Limits::min() : 0;
-  } else {
-    using Source = std::numeric_limits<From>;
-    constexpr From kHigh = Source::digits > Limits::digits ? From(Limits::max()) : Source::max();
-    constexpr From kLow = From(std::max<int64_t>(Limits::min(), Source::min()));
-    return T(std::min(kHigh, std::max(kLow, value)));
-  }
 }

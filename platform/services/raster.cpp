@@ -8,10 +8,6 @@
 
 namespace {
 
-bool Contains(const RectBounds& bounds, Point_struct p) {
-  return p.x >= bounds.left && p.x < bounds.right && p.y >= bounds.top && p.y < bounds.bottom;
-}
-
 // The steps [first, end) of a line that lie within `clip`. Both coordinates are monotonic along a
 // line, so these steps are contiguous.
 std::pair<uint64_t, uint64_t> StepsWithin(const RasterLine& line, const RectBounds& clip) {
@@ -131,14 +127,18 @@ bool ClipLine(const ImageInfo* image, RasterLine& line) {
   return true;
 }
 
-void BuildBresenham(const RasterLine& line, Point_struct* pixels) {
-  ForEachStep(line, 0, line.size(), [&](Point_struct pixel) { *pixels++ = pixel; });
+void BuildBresenham(const RasterLine& line, Point_struct* path, BresenhamMode mode) {
+  Point_struct origin = mode == BresenhamMode::kSteps ? line.start : Point_struct{};
+  ForEachStep(line, 0, line.size(), [&](Point_struct pixel) {
+    *path++ = {pixel.x - origin.x, pixel.y - origin.y};
+    if (mode == BresenhamMode::kSteps) origin = pixel;
+  });
 }
 
-std::vector<Point_struct> BuildBresenham(const RasterLine& line) {
-  std::vector<Point_struct> pixels(line.size());
-  BuildBresenham(line, pixels.data());
-  return pixels;
+std::vector<Point_struct> BuildBresenham(const RasterLine& line, BresenhamMode mode) {
+  std::vector<Point_struct> path(line.size());
+  BuildBresenham(line, path.data(), mode);
+  return path;
 }
 
 void ForEachLineSpan(const RasterLine& line, const RectBounds& clip, SpanSink sink) {

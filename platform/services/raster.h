@@ -41,14 +41,20 @@ struct RasterLine {
 
 // Cuts the line to the image and keeps its direction. False when nothing of it lies there.
 bool ClipLine(const ImageInfo* image, RasterLine& line);
-// Fills `pixels`, which has room for line.size() points.
-void BuildBresenham(const RasterLine& line, Point_struct* pixels);
-std::vector<Point_struct> BuildBresenham(const RasterLine& line);
+// One element for each pixel: its position, or the step to it from the pixel before, the first
+// step being (0, 0).
+enum class BresenhamMode { kPoints, kSteps };
+// Fills `path`, which has room for line.size() elements.
+void BuildBresenham(const RasterLine& line, Point_struct* path,
+                    BresenhamMode mode = BresenhamMode::kPoints);
+std::vector<Point_struct> BuildBresenham(const RasterLine& line,
+                                         BresenhamMode mode = BresenhamMode::kPoints);
 // Those pixels of the whole line that lie within `clip`.
 void ForEachLineSpan(const RasterLine& line, const RectBounds& clip, SpanSink sink);
 
 // The outline of the ellipse that touches the box, whose right and bottom are *inclusive* here:
 // 8-connected, counter-clockwise on the screen from the right end, the last next to the first.
+// More than 2^24 points, which is a radius of about three million, are kOutOfMemory.
 std::vector<Point_struct> GetOvalCoordinates(int left, int top, int right, int bottom);
 // The same points, index for index, before they are rounded.
 std::vector<PointFloat> GetOvalCoordinatesFloat(int left, int top, int right, int bottom);

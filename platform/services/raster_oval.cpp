@@ -87,6 +87,9 @@ class Quarter {
   std::vector<PointDouble> seam_;
 };
 
+// In points. The system would grant far longer lists, and end the process while they are filled.
+constexpr size_t kLongestOutline = size_t{1} << 24;
+
 struct Outline {
   std::vector<Point_struct> pixels;
   std::vector<PointFloat> exact;
@@ -95,6 +98,7 @@ struct Outline {
 Outline OutlineOf(int left, int top, int right, int bottom) {
   if (left > right || top > bottom) return {};
   const Quarter quarter(left, top, right, bottom);
+  ThrowUnless(4 * quarter.size() <= kLongestOutline, kOutOfMemory);
   const Axis &x = quarter.x, &y = quarter.y;
   Outline outline;
   outline.pixels.reserve(4 * quarter.size());

@@ -26,6 +26,8 @@ Pixels Collect(Spans spans) {
 TEST(Raster, LinesRunFromStartToEnd) {
   EXPECT_EQ(WordsOf(BuildBresenham({{5, 5}, {5, 5}})), (Words{5, 5}));
   EXPECT_EQ(WordsOf(BuildBresenham({{4, 2}, {0, 3}})), (Words{4, 2, 3, 2, 2, 3, 1, 3, 0, 3}));
+  EXPECT_EQ(WordsOf(BuildBresenham({{4, 2}, {0, 3}}, BresenhamMode::kSteps)),
+            (Words{0, 0, -1, 0, -1, 1, -1, 0, -1, 0}));
   const RasterLine huge{{INT32_MIN, INT32_MAX}, {INT32_MAX, INT32_MIN + 1}};
   EXPECT_TRUE(SamePixel(huge[huge.size() - 1], huge.end));
 }
@@ -65,6 +67,12 @@ TEST(Raster, Circles) {
   for (const auto& [radius, count] : {std::pair{-1, 0u}, {0, 1u}, {3, 16u}, {10, 56u}, {50, 284u}})
     EXPECT_EQ(GetBresenhamCircle(radius).size(), count) << radius;
   EXPECT_EQ(WordsOf(GetBresenhamCircle(1)), (Words{1, 0, 0, -1, -1, 0, 0, 1}));
+}
+
+TEST(Raster, AnOutlineThatWouldFillTheMemoryIsRefused) {
+  EXPECT_GT(GetBresenhamCircle(100'000).size(), 560'000u);
+  for (const int radius : {100'000'000, INT32_MAX})
+    EXPECT_EQ(StatusOf([&] { GetBresenhamCircle(radius); }), kOutOfMemory);
 }
 
 TEST(Raster, OvalsAreClosedTouchTheirBoxAndFillToTheirOutline) {

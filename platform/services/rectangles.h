@@ -21,6 +21,19 @@ inline bool IsEmpty(const RectBounds& bounds) {
   return bounds.right <= bounds.left || bounds.bottom <= bounds.top;
 }
 
+inline bool Contains(const RectBounds& bounds, Point_struct p) {
+  return p.x >= bounds.left && p.x < bounds.right && p.y >= bounds.top && p.y < bounds.bottom;
+}
+inline bool IsInside(const ImageInfo* image, Point_struct p) {
+  return Contains(BoundsOf(image), p);
+}
+
+// Whether `inner` has pixels, and all of them lie in `outer`.
+inline bool Covers(const RectBounds& outer, const RectBounds& inner) {
+  return !IsEmpty(inner) && inner.left >= outer.left && inner.top >= outer.top &&
+         inner.right <= outer.right && inner.bottom <= outer.bottom;
+}
+
 // All 0 when the two have no pixel in common.
 inline RectBounds Intersection(const RectBounds& a, const RectBounds& b) {
   const RectBounds common{std::max(a.left, b.left), std::max(a.top, b.top),

@@ -84,8 +84,6 @@ void CarryAttributes(const GRImage_struct* source, const RectBounds& part,
   AttachmentsOf(destination).ShiftOverlay(-part.left, -part.top);
 }
 
-int StepsIn(int length, int step) { return length > 0 ? (length - 1) / step + 1 : 0; }
-
 }  // namespace
 
 Status ExtractImpl(const GRImage_struct* source, GRImage_struct* destination,
@@ -95,8 +93,8 @@ Status ExtractImpl(const GRImage_struct* source, GRImage_struct* destination,
     xStep = std::max(xStep, 1);
     yStep = std::max(yStep, 1);
     const RectBounds part = Intersection(bounds, BoundsOf(source));
-    const int width = StepsIn(part.right - part.left, xStep);
-    const int height = StepsIn(part.bottom - part.top, yStep);
+    const int width = DivideRoundingUp(part.right - part.left, xStep);
+    const int height = DivideRoundingUp(part.bottom - part.top, yStep);
     Produce(source, destination, source->type, width, height, [&](GRImage_struct* target) {
       PickImage(source, part, EveryNth(width, xStep), EveryNth(height, yStep), target);
     });

@@ -81,7 +81,7 @@ void DestroyROI(ROI_struct* roi) {
 
 void DestroyROIContours(ROI_struct* roi) {
   while (roi->first) DestroyROIContour(std::exchange(roi->first, roi->first->next));
-  roi->bounds = {};
+  SetROIBoundingRect(roi, {});
   roi->contourCount = 0;
   roi->last = nullptr;
 }
@@ -178,6 +178,28 @@ void AddContourToROIContourList(ROI_struct* roi, ROIContour_struct* contour) {
   (roi->last ? roi->last->next : roi->first) = contour;
   roi->last = contour;
   ++roi->contourCount;
+}
+
+ROIContour_struct* AddGrowableROIContour(ROI_struct* roi, bool excluded, uint32_t kind) {
+  ROIContour_struct* contour = nullptr;
+  if (AddROIContour(roi, kind, {}, &contour) == kSuccess) contour->excluded = excluded;
+  return contour;
+}
+
+Status AddROIContourCoordinate(ROIContour_struct* contour, std::span<const Point_struct> points) {
+  const size_t before = GetROIContourCoordinateCount(contour), count = before + points.size();
+  if (2 * count > UINT32_MAX) return kCountTooLarge;
+  // The record has no field for the capacity, so the block is asked.
+  const uint64_t bytes = count * sizeof(Point_struct), capacity = BlockCapacity(contour->words);
+  if (bytes > capacity) {
+    void* block = contour->words;
+    if (const Status status = ReallocateMemory(&block, std::max(bytes, 2 * capacity)))
+      return status;
+    contour->words = static_cast<int32_t*>(block);
+  }
+  std::ranges::copy(points, GetROIContourCoordinateData(contour) + before);
+  contour->wordCount = uint32_t(2 * count);
+  return kSuccess;
 }
 
 Status CopyContour(ROI_struct* roi, const ROIContour_struct* contour, ROIContour_struct** added) {

@@ -94,12 +94,24 @@ inline uint32_t GetROIContourCount(const ROI_struct* roi) { return roi ? roi->co
 ROIContour_struct* GetROIContour(const ROI_struct* roi, uint32_t index);
 inline uint32_t GetROIType(const ROIContour_struct* contour) { return contour->kind; }
 
-// The contour's data, as single words and as pairs.
+// Against the sound of the names, the point count is that of the words and the coordinate count
+// that of the (x, y) pairs. Both data start at the first word.
+inline uint32_t GetROIContourPointCount(const ROIContour_struct* contour) {
+  return contour->words ? contour->wordCount : 0;
+}
+inline uint32_t GetROIContourCoordinateCount(const ROIContour_struct* contour) {
+  return GetROIContourPointCount(contour) / 2;
+}
+inline int32_t* GetROIContourPointData(const ROIContour_struct* contour) { return contour->words; }
+inline Point_struct* GetROIContourCoordinateData(const ROIContour_struct* contour) {
+  return reinterpret_cast<Point_struct*>(contour->words);
+}
+// Data and count in one, which is the handier form.
 inline std::span<int32_t> ContourWords(const ROIContour_struct* contour) {
-  return {contour->words, contour->words ? contour->wordCount : 0};
+  return {GetROIContourPointData(contour), GetROIContourPointCount(contour)};
 }
 inline std::span<Point_struct> ContourPoints(const ROIContour_struct* contour) {
-  return {reinterpret_cast<Point_struct*>(contour->words), ContourWords(contour).size() / 2};
+  return {GetROIContourCoordinateData(contour), GetROIContourCoordinateCount(contour)};
 }
 
 // Whether the kind stores its first point again at the end.
@@ -111,8 +123,9 @@ bool ROIIsClosed(const ROI_struct* roi);
 
 // The union of the contours' extents; all 0 when they cover nothing.
 RectBounds CalcROIExtents(const ROI_struct* roi, bool withHoles = true);
+inline void SetROIBoundingRect(ROI_struct* roi, const RectBounds& bounds) { roi->bounds = bounds; }
 // Due after contours were changed or moved; the shape adders and copies keep the bounds right.
-inline void UpdateROIBoundingRect(ROI_struct* roi) { roi->bounds = CalcROIExtents(roi); }
+inline void UpdateROIBoundingRect(ROI_struct* roi) { SetROIBoundingRect(roi, CalcROIExtents(roi)); }
 // The bounds with the last column and row in place of right and bottom.
 RectBounds InclusiveROIBounds(const ROI_struct* roi);
 
@@ -128,6 +141,12 @@ Status SetROIContourPoints(ROIContour_struct* contour, uint32_t kind,
 
 // The region takes the contour over, and gives it an identifier if it has none. The bounds stay.
 void AddContourToROIContourList(ROI_struct* roi, ROIContour_struct* contour);
+
+// Appends a contour without points, in the region's colour. Null when memory is short.
+ROIContour_struct* AddGrowableROIContour(ROI_struct* roi, bool excluded, uint32_t kind);
+// Appends points from elsewhere to any contour, in constant time each on average. A failure
+// changes nothing. The region's bounds stay: UpdateROIBoundingRect is due after the last point.
+Status AddROIContourCoordinate(ROIContour_struct* contour, std::span<const Point_struct> points);
 
 // Each of these appends one contour, extends the bounds and tells the contour in `added`, if given.
 // A copy keeps its colour and may be excluded; any other is included and has the region's colour.

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "platform/services/angles.h"
 #include "platform/services/raster.h"
 #include "platform/services/rectangles.h"
 
@@ -12,7 +13,7 @@ constexpr int32_t kQuarterTurn = kAngleWordsPerTurn / 4;
 
 // Into [0, a whole turn).
 int32_t Reduced(int64_t angleWord) {
-  return int32_t((angleWord % kAngleWordsPerTurn + kAngleWordsPerTurn) % kAngleWordsPerTurn);
+  return int32_t(PositiveRemainder(angleWord, kAngleWordsPerTurn));
 }
 
 PointDouble AnnulusPoint(const int32_t* words, double radius, int32_t angleWord) {
@@ -128,7 +129,7 @@ Status CalcROIContourExtents(const ROIContour_struct* contour, RectBounds* exten
 
 ROIRotatedRect ROIRotatedRectOf(const int32_t* words) {
   return {double(words[0]), double(words[1]), double(words[2]), double(words[3]),
-          AngleDegrees(words[4]) / kROIDegreesPerRadian};
+          AngleDegrees(words[4]) / kDecimalDegreesPerRadian};
 }
 
 ROIRotatedGeometry ConvertToROIRotatedRectangle(const ROIRotatedRect& rect) {
@@ -170,7 +171,7 @@ Status ConvertContourToRotatedRect(const ROIContour_struct* contour, RotatedRect
 
 ROIAnnulus ConvertToROIAnnulus(const int32_t* words) {
   const auto radians = [](int32_t angle) {
-    return AngleDegrees(Reduced(angle)) / kROIDegreesPerRadian;
+    return AngleDegrees(Reduced(angle)) / kDecimalDegreesPerRadian;
   };
   const auto corner = [&](int32_t radius, int32_t angle) {
     return NearestPixel(AnnulusPoint(words, radius, angle));

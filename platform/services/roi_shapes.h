@@ -4,8 +4,7 @@
 
 #include "platform/services/roi.h"
 
-// Stored angles are converted with exactly this factor, so that they survive the way back.
-inline constexpr double kROIDegreesPerRadian = 57.29577951;
+// Stored angles become radians by kDecimalDegreesPerRadian, so that they survive the way back.
 inline constexpr int32_t kAngleWordsPerDegree = 1000;
 inline constexpr int32_t kAngleWordsPerTurn = 360 * kAngleWordsPerDegree;
 

@@ -38,6 +38,22 @@ TEST(Roi, AddersStoreWordsAndExtendTheBounds) {
   EXPECT_EQ(GetROIContour(roi, 6), nullptr);
 }
 
+TEST(Roi, AnyContourGrowsPointByPoint) {
+  const AutoROI roi = RegionOf({{OVRA_CONTOUR_POLYLINE, {1, 2, 3, 4, 5, 6}}});
+  ASSERT_NE(AddGrowableROIContour(roi, /*excluded=*/true, OVRA_CONTOUR_POLYGON), nullptr);
+  for (ROIContour_struct* contour : {roi->first, roi->last}) {
+    Words expected = WordsOf(contour);
+    for (int i = 0; i < 1000; ++i) {
+      ASSERT_EQ(AddROIContourCoordinate(contour, {{{i, -i}}}), kSuccess);
+      expected.insert(expected.end(), {i, -i});
+    }
+    EXPECT_EQ(WordsOf(contour), expected);
+  }
+  EXPECT_EQ(roi->last->excluded, 1u);
+  EXPECT_EQ(GetROIContourPointCount(roi->last), 2000u);
+  EXPECT_EQ(GetROIContourCoordinateCount(roi->last), 1000u);
+}
+
 TEST(Roi, CopiesKeepIdentifiersAndAppendedOnesGetNew) {
   const AutoROI source =
       RegionOf({{OVRA_CONTOUR_POINT, {1, 2}}, {OVRA_CONTOUR_POINT, {3, 4}, true}});

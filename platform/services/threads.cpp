@@ -21,7 +21,7 @@ namespace {
 thread_local ThreadTag threadTag = ThreadTag::kC;
 thread_local uint32_t holdsOfThisThread = 0;
 
-class Cores {
+class CoreCountLock {
  public:
   uint32_t count() const { return count_; }
 
@@ -101,26 +101,29 @@ ThreadTag GetThreadCore() { return threadTag; }
 
 uint32_t GetProcessorCount() { return std::max(tbb::info::default_concurrency(), 1); }
 
-uint32_t GetNumCores(WorkClass) { return Immortal<Cores>().count(); }
+void EnsureTBBInitialized() { Immortal<CoreCountLock>(); }
+
+uint32_t GetNumCores(WorkClass) { return Immortal<CoreCountLock>().count(); }
 
 uint32_t SetNumCores(uint32_t requested) {
   if (holdsOfThisThread > 0) return 0;  // it would wait for itself
   uint32_t inForce = 0;
-  (void)StatusOf([&] { inForce = Immortal<Cores>().Set(requested); });
+  (void)StatusOf([&] { inForce = Immortal<CoreCountLock>().Set(requested); });
   return inForce;
 }
 
-CoreCountHold::CoreCountHold() {
-  if (holdsOfThisThread++ == 0) Immortal<Cores>().Hold();
+CoreCountHold LockNumCoresForDuration() {
+  if (holdsOfThisThread++ == 0) Immortal<CoreCountLock>().Hold();
+  return {};
 }
 
 CoreCountHold::~CoreCountHold() {
-  if (--holdsOfThisThread == 0) Immortal<Cores>().Release();
+  if (--holdsOfThisThread == 0) Immortal<CoreCountLock>().Release();
 }
 
 void RunOnCores(size_t count, size_t grain, FunctionRef<void(size_t, size_t)> body) {
   if (count == 0) return;
-  const CoreCountHold hold;
+  const CoreCountHold hold = LockNumCoresForDuration();
   const size_t parts = (count - 1) / std::max<size_t>(grain, 1) + 1;
   if (parts == 1 || GetNumCores() == 1) return body(0, count);
   const auto start = [&](size_t part) {

@@ -12,6 +12,8 @@ enum class ThreadTag : uint32_t { kC = 0, kHost = 1 };
 
 // kC also puts the thread's string encoding back to its default.
 void SetThreadCore(ThreadTag tag);
+// How the functions of the graphical environment begin.
+inline void GW_SetThreadCore() { SetThreadCore(ThreadTag::kHost); }
 ThreadTag GetThreadCore();
 
 enum class WorkClass : uint32_t {
@@ -24,18 +26,25 @@ enum class WorkClass : uint32_t {
 
 // The logical processors that the process may use, and the default number of cores.
 uint32_t GetProcessorCount();
+// Has the scheduler count the processors, once; that count then stays. Each function below does
+// this by itself when it comes first.
+void EnsureTBBInitialized();
 // At least 1.
 uint32_t GetNumCores(WorkClass workClass = WorkClass::kGeneral);
 // 0 restores the default. Waits for running loops; returns the number now in force, 0 on failure.
 uint32_t SetNumCores(uint32_t requested);
 
 // Keeps the number of cores fixed while it lives. Holds nest.
-class CoreCountHold {
+class [[nodiscard]] CoreCountHold {
  public:
-  CoreCountHold();
   ~CoreCountHold();
   CoreCountHold(const CoreCountHold&) = delete;
+
+ private:
+  CoreCountHold() = default;
+  friend CoreCountHold LockNumCoresForDuration();
 };
+CoreCountHold LockNumCoresForDuration();
 
 // Calls body(begin, end) on disjoint parts of [0, count), each of at most `grain` items, on all
 // cores, and waits. With one core there is one call, on this thread; an empty range has none.

@@ -47,25 +47,14 @@ Status Get(Display* display, T Display::*field, T* value) {
   return value ? With(display, [&] { *value = display->*field; }) : kNullPointer;
 }
 
-template <class T>
-std::span<const T> ElementsOf(const Array1D* array) {
-  const void* elements;
-  uint32_t count;
-  ThrowIfError(GetConstArray1DPtr(array, &elements));
-  ThrowIfError(GetArray1DSize(array, &count));
-  return {static_cast<const T*>(elements), count};
-}
-
 Display::Image CopyOf(const GRImage_struct* image) {
   GRImage_struct* copy;
   ThrowIfError(NewUnlockableImage(&copy, OVRA_IMAGE_U8, /*width=*/0, /*height=*/0, /*border=*/0));
   Display::Image owner(copy);
-  const ImageLockEntry entry{image, Access::kRead};
-  ThrowIfError(LockImages(&entry, 1));
-  Status status = ResizeAndCastImage(copy, image->width, image->height, image->type);
-  if (status == kSuccess) status = CopyImagePixels(image, copy);
-  (void)UnlockImages(&entry, 1);
-  ThrowIfError(status);
+  ThrowIfError(WithImagesLocked({{image, Access::kRead}}, [&] {
+    ThrowIfError(ResizeAndCastImage(copy, image->width, image->height, image->type));
+    return CopyImagePixels(image, copy);
+  }));
   return owner;
 }
 
@@ -90,7 +79,7 @@ Status HKDisplay_CreateChildWindow(uint64_t parent, Display** display) {
     *display = nullptr;
     auto fresh = std::make_unique<Display>();
     fresh->parent = parent;
-    ThrowIfError(GetPalette(kPaletteGrey, fresh->palette.data()));
+    fresh->palette = GreyPalette();
     ThrowIfError(RegisterDisposeProc(fresh.get(), nullptr, DisposeDisplay));
     *display = fresh.release();
   });

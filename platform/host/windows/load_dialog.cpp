@@ -16,17 +16,8 @@ PathChooser CurrentChooser() {
   return Immortal<PathChooser>();
 }
 
-template <class T>
-T* Resized(Array1D* array, size_t count) {
-  void* elements;
-  ThrowIfError(ResizeArray1D_v2(array, sizeof(T), sizeof(T) + std::max<size_t>(alignof(T), 4),
-                                uint32_t(count)));
-  ThrowIfError(GetArray1DPtr(array, &elements));
-  return static_cast<T*>(elements);
-}
-
 void Store(const std::string& path, Array1D* bytes) {
-  std::copy(path.begin(), path.end(), Resized<char>(bytes, path.size()));
+  std::copy(path.begin(), path.end(), ResizedElements<char>(bytes, path.size()));
 }
 
 // The list grows one by one, so that after a failure all its elements are arrays.
@@ -36,7 +27,7 @@ void Store(const std::vector<std::string>& paths, Array1D* list) {
     ThrowIfError(NewArray1D(&bytes));
     std::unique_ptr<Array1D, Status (*)(Array1D*)> owner(bytes, DisposeArray1D);
     Store(paths[i], bytes);
-    Array1D** elements = Resized<Array1D*>(list, i + 1);
+    Array1D** elements = ResizedElements<Array1D*>(list, i + 1);
     elements[i] = owner.release();
   }
 }

@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "platform/kernels/mirror.h"
 #include "platform/services/bitmaps.h"
 #include "platform/services/files/codecs.h"
 
@@ -45,7 +46,7 @@ std::vector<PaletteEntry_struct> ReadPalette(Input& input, const InfoHeader& hea
   for (auto& entry : palette) {
     RGB_struct colour;
     input.Read(&colour, header.size == sizeof(CoreHeader) ? 3 : 4);
-    entry = {colour.red, colour.green, colour.blue};
+    entry = PaletteEntryOf(colour);
   }
   return palette;
 }
@@ -182,7 +183,7 @@ void DecodeBmp(Input& input, Picture& picture) {
     return;
   }
   Plane<uint8_t> rows = WritableBytesOf(picture.image);
-  if (header.height > 0) rows = {rows.row(rows.height - 1), -rows.step, rows.width, rows.height};
+  if (header.height > 0) rows = UpsideDown(rows);
   input.Seek(file.pixelOffset);
   if (runs) return ReadRuns(input, bits, rows);
 

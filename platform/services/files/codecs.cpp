@@ -1,6 +1,7 @@
 #include "platform/services/files/codecs.h"
 
 #include <array>
+#include <cerrno>
 
 namespace ImageFiles {
 namespace {
@@ -81,10 +82,14 @@ void ApplyPalette(const GRImage_struct* indexes, FilePalette palette, GRImage_st
   if (std::ranges::all_of(palette, [](Entry e) { return e.red == e.green && e.red == e.blue; })) {
     LookUp<PixelU8>(indexes, palette, result, [](Entry e) { return e.red; });
   } else {
-    LookUp<PixelRGB32>(indexes, palette, result, [](Entry e) {
-      return RGB_struct{e.blue, e.green, e.red, 0};
-    });
+    LookUp<PixelRGB32>(indexes, palette, result, ColourOf);
   }
+}
+
+Status RunCodec(FunctionRef<void()> codec) {
+  errno = 0;
+  const Status status = StatusOf(codec);
+  return status != kSuccess && errno == ENOMEM ? kOutOfMemory : status;
 }
 
 bool RunUntilJump(std::jmp_buf& exit, FunctionRef<void()> calls) {

@@ -10,6 +10,7 @@
 #include "platform/services/files/image_files.h"
 #include "platform/services/files/storage.h"
 #include "platform/services/pixel_types.h"
+#include "platform/services/scratch_image.h"
 
 namespace ImageFiles {
 
@@ -92,22 +93,12 @@ Plane<uint8_t> WritableBytesOf(GRImage_struct* image);
 // One byte for each field of 1, 2, 4 or 8 bits; the highest bits of a byte come first.
 void UnpackBits(const uint8_t* packed, int bits, std::span<uint8_t> out);
 
-class ScratchImage {
- public:
-  explicit ScratchImage(int border = 0) {
-    ThrowIfError(NewUnlockableImage(&image_, OVRA_IMAGE_U8, 0, 0, border));
-  }
-  ~ScratchImage() { (void)DisposeUnlockableImage(image_); }
-  ScratchImage(const ScratchImage&) = delete;
-  operator GRImage_struct*() const { return image_; }
-
- private:
-  GRImage_struct* image_ = nullptr;
-};
-
 // Looks the pixels of a U8 image up: `result` becomes U8 when all colours are grey, else RGB32.
 // Indexes beyond the palette are black.
 void ApplyPalette(const GRImage_struct* indexes, FilePalette palette, GRImage_struct* result);
+
+// The libraries report a failed allocation like a damaged file; only `errno` tells them apart.
+Status RunCodec(FunctionRef<void()> codec);
 
 // Runs calls into a C library that leaves through `exit` when it fails; false then. No object with
 // a destructor may live inside `calls` across such a call.

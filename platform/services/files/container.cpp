@@ -25,18 +25,17 @@ Bytes EncodeContainer(const GRImage_struct* image, FilePalette palette, uint32_t
 
   OwnHeader header{.type = image->type,
                    .flags = flags,
+                   .bitDepth = BitDepthOf(image),
                    .xOffset = image->xOffset,
                    .yOffset = image->yOffset,
                    .unit = image->unit,
                    .xStep = image->xStep,
                    .yStep = image->yStep,
                    .stringEncoding = stored.stringEncoding};
-  ThrowIfError(GetBitDepth(image, &header.bitDepth));
   if (HasPixels(image)) return EncodeExactPng(image, palette, header, chunks);
 
   header.flags |= OwnHeader::kEmpty;
-  const ScratchImage onePixel;
-  ThrowIfError(ResizeAndCastImage(onePixel, 1, 1, image->type));
+  const AutoGRImage onePixel(image->type, 1, 1);
   return EncodeExactPng(onePixel, palette, header, chunks);
 }
 

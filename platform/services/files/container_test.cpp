@@ -21,7 +21,7 @@ class FileContainer : public testing::Test {
   }
   template <class Body>
   static Status Locked(GRImage_struct* image, Body body) {
-    return StatusOf([&] { UnderLock(image, Access::kWrite, body); });
+    return WithImagesLocked({{image, Access::kWrite}}, body);
   }
 
   const ScopedClasses<TestTemplate> classes;
@@ -96,7 +96,7 @@ TEST_F(FileContainer, WhatAReadLeavesOfTheImagesOwnAttachments) {
 TEST_F(FileContainer, AnObjectThatCannotBeLoadedFailsTheWholeRead) {
   static constexpr ExtraInfoClass kOlder{
       .id = kTestTemplateClass.id, .version = 0x100000, .tooNew = kTrackingDataTooNew};
-  ASSERT_EQ(WriteImageAndLumenoInfo(Learnt(), file), kSuccess);
+  ASSERT_EQ(Common_WriteImageAndLumenoInfo(Learnt(), file), kSuccess);
   const ScopedClasses<PXExtraInfo<kOlder, std::shared_ptr<std::string>>> older;
   EXPECT_EQ(ReadImageAndLumenoInfo(image, file), kTrackingDataTooNew);
   EXPECT_TRUE(SamePixels(image, Drawn({"."})));
@@ -106,7 +106,7 @@ TEST_F(FileContainer, AnObjectThatCannotBeLoadedFailsTheWholeRead) {
 
 TEST_F(FileContainer, NoDamageGoesUnnoticed) {
   TypedArray1D<uint8_t> flat;
-  ASSERT_EQ(WriteImageAndLumenoInfoString(Learnt(), flat.get()), kSuccess);
+  ASSERT_EQ(Common_WriteImageAndLumenoInfoString(Learnt(), flat.get()), kSuccess);
   for (size_t i = 0; i < flat.size(); ++i) {
     EXPECT_EQ(UnflattenImage(image, std::span(flat).first(i)), kBadFileFormat) << i;
     flat[i] ^= 0x20;

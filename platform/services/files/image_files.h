@@ -59,10 +59,10 @@ Status ReadImage(GRImage_struct* image, const char* path,
                  std::vector<PaletteEntry_struct>* palette = nullptr);
 
 // The container takes images of every type, empty ones too, without loss.
-Status WriteImageAndLumenoInfo(const GRImage_struct* image, const char* path,
-                               FilePalette palette = {});
-Status WriteImageAndLumenoInfoString(const GRImage_struct* image, Array1D* bytes,
-                                     FilePalette palette = {});
+Status Common_WriteImageAndLumenoInfo(const GRImage_struct* image, const char* path,
+                                      FilePalette palette = {});
+Status Common_WriteImageAndLumenoInfoString(const GRImage_struct* image, Array1D* bytes,
+                                            FilePalette palette = {});
 Status WriteImageAndDescriptorInfo(const char* path, const GRImage_struct* image,
                                    std::span<const uint8_t> descriptor);
 

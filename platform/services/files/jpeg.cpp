@@ -98,7 +98,7 @@ void DecodeJpeg(Input& input, Picture& picture) {
 Bytes Encode(const GRImage_struct* image, const JpegOptions& options, FilePalette palette) {
   RequireEncodable<PixelU8, PixelRGB32>(image);
   if (!palette.empty()) {
-    const ScratchImage coloured;
+    const AutoGRImage coloured(OVRA_IMAGE_U8);
     ApplyPalette(image, palette, coloured);
     return Encode(coloured, options, {});
   }

@@ -232,6 +232,7 @@ void DecodeJpeg2000(Input& input, Picture& picture) {
     throw kBadFileFormat;
   }
   const Planes planes(header);
+  ThrowUnless(planes->comps, kOutOfMemory);  // the library keeps quiet about it
   const uint64_t limit = CompressedPixelLimit(input);
   if (!Begin(picture, *planes, limit)) return;
   for (const opj_image_comp_t& component : std::span(planes->comps, planes->numcomps)) {
@@ -251,7 +252,7 @@ void DecodeJpeg2000(Input& input, Picture& picture) {
 Bytes Encode(const GRImage_struct* image, const Jpeg2000Options& options, FilePalette palette) {
   RequireEncodable<PixelU8, PixelI16, PixelU16, PixelRGB32, PixelRGBU64>(image);
   if (!palette.empty()) {
-    const ScratchImage coloured;
+    const AutoGRImage coloured(OVRA_IMAGE_U8);
     ApplyPalette(image, palette, coloured);
     return Encode(coloured, options, {});
   }

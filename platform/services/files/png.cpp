@@ -3,6 +3,7 @@
 #include <png.h>
 #include <zlib.h>
 
+#include <cstdlib>
 #include <cstring>
 
 #include "platform/services/files/codecs.h"
@@ -27,7 +28,7 @@ class Session {
 
   explicit Session(Direction direction) : direction_(direction) {
     const auto create = direction == kReading ? png_create_read_struct : png_create_write_struct;
-    png_ = create(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_ = create(PNG_LIBPNG_VER_STRING, nullptr, nullptr, KeepQuiet);
     ThrowUnless(png_, kOutOfMemory);
     info_ = png_create_info_struct(png_);
     png_set_error_fn(
@@ -35,7 +36,8 @@ class Session {
         [](png_structp png, const char*) {
           std::longjmp(static_cast<Session*>(png_get_error_ptr(png))->exit_, 1);
         },
-        [](png_structp, const char*) {});
+        KeepQuiet);
+    png_set_mem_fn(png_, this, Allocate, nullptr);
     png_set_user_limits(png_, INT32_MAX, INT32_MAX);
   }
   ~Session() {
@@ -48,14 +50,25 @@ class Session {
   png_infop info() const { return info_; }
   bool Run(FunctionRef<void()> calls) {
     ThrowUnless(info_, kOutOfMemory);
-    return RunUntilJump(exit_, calls);
+    const bool finished = RunUntilJump(exit_, calls);
+    ThrowUnless(!outOfMemory_, kOutOfMemory);
+    return finished;
   }
 
  private:
+  static void KeepQuiet(png_structp, const char*) {}
+  // Left to itself, the library passes over a chunk that it has no room for.
+  static void* Allocate(png_structp png, png_alloc_size_t bytes) {
+    void* block = std::malloc(bytes);
+    static_cast<Session*>(png_get_mem_ptr(png))->outOfMemory_ |= !block;
+    return block;
+  }
+
   Direction direction_;
   png_structp png_;
   png_infop info_;
   std::jmp_buf exit_;
+  bool outOfMemory_ = false;
 };
 
 class Decoder {
@@ -242,8 +255,7 @@ void DecodePng(Input& input, Picture& picture) { Decoder(input, picture).Decode(
 
 Bytes Encode(const GRImage_struct* image, const PngOptions& options, FilePalette palette) {
   RequireEncodable<PixelU8, PixelI16, PixelU16, PixelRGB32, PixelRGBU64>(image);
-  OwnHeader header{.type = image->type};
-  ThrowIfError(GetBitDepth(image, &header.bitDepth));
+  const OwnHeader header{.type = image->type, .bitDepth = BitDepthOf(image)};
   const bool needsHeader = image->type == OVRA_IMAGE_I16 || header.bitDepth != 0;
   return EncodePng(
       image,

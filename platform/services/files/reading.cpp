@@ -37,7 +37,7 @@ Picture Decode(Input&& input, GRImage_struct* image, bool wantChunks) {
   Picture picture;
   picture.image = image;
   picture.wantChunks = wantChunks;
-  const Status status = StatusOf([&] {
+  const Status status = RunCodec([&] {
     const Format& format = FormatOf(input);
     input.Seek(0);
     picture.info.typeName = format.typeName;
@@ -56,30 +56,23 @@ void BeginRead(GRImage_struct* image) {
   AttachmentsOf(image).NoteInfoWritten();
 }
 
-bool IsGreyRamp(FilePalette palette) {
-  return palette.size() == 256 && std::ranges::all_of(palette, [&](const auto& entry) {
-           return entry.red == &entry - palette.data() && entry.green == entry.red &&
-                  entry.blue == entry.red;
-         });
-}
-
 // Turns the indexes of a decoded picture into grey values or colours.
 void ResolveIndexes(const Picture& picture) {
-  if (IsGreyRamp(picture.palette)) return;
-  const ScratchImage colours;
+  if (std::ranges::equal(picture.palette, GreyPalette())) return;
+  const AutoGRImage colours(OVRA_IMAGE_U8);
   ApplyPalette(picture.image, picture.palette, colours);
   ThrowIfError(SwapImages(colours, picture.image));
 }
 
 // Returns the descriptor.
 Bytes ReadWhole(Input&& input, GRImage_struct* image, std::vector<PaletteEntry_struct>* palette) {
-  const ScratchImage decoded(image->border);
+  const AutoGRImage decoded(OVRA_IMAGE_U8, 0, 0, image->border);
   Picture picture = Decode(std::move(input), decoded, /*wantChunks=*/true);
   Bytes descriptor;
   if (picture.ownHeader) {  // templates are rebuilt from the exact pixels, so indexes stay
     descriptor = RestoreAttributes(picture, decoded);
   } else if (!picture.palette.empty() && !palette) {
-    const ScratchImage values;
+    const AutoGRImage values(OVRA_IMAGE_U8);
     ApplyPalette(decoded, picture.palette, values);
     ThrowIfError(CopyImagePixels(values, decoded));
   }
@@ -91,8 +84,7 @@ Bytes ReadWhole(Input&& input, GRImage_struct* image, std::vector<PaletteEntry_s
 
 // The new bit depth is set first, because a conversion may scale to it.
 void TakePixels(const Picture& picture, GRImage_struct* image) {
-  uint32_t oldDepth;
-  ThrowIfError(GetBitDepth(image, &oldDepth));
+  const uint32_t oldDepth = BitDepthOf(image);
   ThrowIfError(SetBitDepth(image, picture.bitDepth));
   const Status status = CopyImagePixels(picture.image, image);
   if (status != kSuccess) (void)SetBitDepth(image, oldDepth);
@@ -105,7 +97,7 @@ Status ReadImage(GRImage_struct* image, const char* path,
                  std::vector<PaletteEntry_struct>* palette) {
   return StatusOf([&] {
     BeginRead(image);
-    const ScratchImage decoded;
+    const AutoGRImage decoded(OVRA_IMAGE_U8);
     Picture picture = Decode(Input(path), decoded, /*wantChunks=*/false);
     const bool wantsIndexes = palette && image->type == OVRA_IMAGE_U8;
     if (!picture.palette.empty() && !wantsIndexes) ResolveIndexes(picture);

@@ -130,8 +130,9 @@ void Overwrite(int file, const FileStatus& old, ByteView bytes) {
 Input::Input(const char* path) {
   ThrowUnless(path, kNullPointer);
   stream_.reset(fopen(path, "rbe"));
+  if (!stream_) throw errno == ENOMEM ? kOutOfMemory : kCannotReadFile;
   FileStatus status;
-  ThrowUnless(stream_ && fstat(fileno(stream()), &status) == 0, kCannotReadFile);
+  ThrowUnless(fstat(fileno(stream()), &status) == 0, kCannotReadFile);
   __fsetlocking(stream(), FSETLOCKING_BYCALLER);
   size_ = status.st_size;
   if (S_ISREG(status.st_mode)) return;

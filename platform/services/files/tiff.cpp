@@ -256,7 +256,8 @@ void SetSampleFields(TIFF* tiff, uint32_t type, uint32_t compression) {
                : type == OVRA_IMAGE_I16 ? SAMPLEFORMAT_INT
                                         : SAMPLEFORMAT_UINT);
   TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
-  TIFFSetField(tiff, TIFFTAG_COMPRESSION, kSchemes[std::min<uint32_t>(compression, 3)]);
+  ThrowUnless(TIFFSetField(tiff, TIFFTAG_COMPRESSION, kSchemes[std::min<uint32_t>(compression, 3)]),
+              kOutOfMemory);
   if (compression >= OVRA_TIFF_LZW && type != OVRA_IMAGE_FLOAT) {
     TIFFSetField(tiff, TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
   }

@@ -16,7 +16,10 @@ std::vector<PaletteEntry_struct> PaddedPalette(const GRImage_struct* image, File
 
 Bytes EncodeAs(const GRImage_struct* image, const FileOptions& options, FilePalette palette) {
   const auto full = PaddedPalette(image, palette);
-  return std::visit([&](const auto& format) { return Encode(image, format, full); }, options);
+  Bytes bytes;
+  const auto encode = [&](const auto& format) { bytes = Encode(image, format, full); };
+  ThrowIfError(RunCodec([&] { std::visit(encode, options); }));
+  return bytes;
 }
 
 Bytes EncodeWhole(const GRImage_struct* image, FilePalette palette, uint32_t flags = 0,
@@ -26,11 +29,7 @@ Bytes EncodeWhole(const GRImage_struct* image, FilePalette palette, uint32_t fla
 
 // The array keeps its first `kept` bytes, and ends with these.
 void PutBytes(ByteView bytes, Array1D* array, uint32_t kept = 0) {
-  ThrowUnless(bytes.size() <= UINT32_MAX - kept, kCountTooLarge);
-  ThrowIfError(ResizeArray1D(array, 1, kept + uint32_t(bytes.size())));
-  void* elements;
-  ThrowIfError(GetArray1DPtr(array, &elements));
-  std::ranges::copy(bytes, static_cast<uint8_t*>(elements) + kept);
+  std::ranges::copy(bytes, ResizedElements<uint8_t>(array, kept + bytes.size()) + kept);
 }
 
 FileOptions DefaultOptions(std::string_view typeName) {
@@ -62,12 +61,13 @@ Status WriteImageStringEx(const GRImage_struct* image, Array1D* bytes, const Fil
   return StatusOf([&] { PutBytes(EncodeAs(image, options, palette), bytes); });
 }
 
-Status WriteImageAndLumenoInfo(const GRImage_struct* image, const char* path, FilePalette palette) {
+Status Common_WriteImageAndLumenoInfo(const GRImage_struct* image, const char* path,
+                                      FilePalette palette) {
   return StatusOf([&] { StoreFile(path, EncodeWhole(image, palette)); });
 }
 
-Status WriteImageAndLumenoInfoString(const GRImage_struct* image, Array1D* bytes,
-                                     FilePalette palette) {
+Status Common_WriteImageAndLumenoInfoString(const GRImage_struct* image, Array1D* bytes,
+                                            FilePalette palette) {
   return StatusOf([&] { PutBytes(EncodeWhole(image, palette), bytes); });
 }
 
