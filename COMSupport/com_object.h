@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-#include "platform/services/component.h"
+#include "platform/services/attachments/component.h"
 
 namespace Lumeno {
 class PropertyExchange;

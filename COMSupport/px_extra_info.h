@@ -9,8 +9,8 @@
 #pragma once
 
 #include "COMSupport/com_object.h"
-#include "frame/property_exchange.h"
-#include "platform/services/extra_info.h"
+#include "frame/objects/property_exchange.h"
+#include "platform/services/attachments/extra_info.h"
 
 struct ExtraInfoClass {
   GUID id;

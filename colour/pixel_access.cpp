@@ -1,9 +1,9 @@
 #include "colour/pixel_access.h"
 
-#include "calibration/invalidate.h"
-#include "operators/pixel_lines.h"
-#include "platform/services/image_arrays.h"
-#include "platform/services/rectangles.h"
+#include "calibration/view/invalidate.h"
+#include "operators/access/pixel_lines.h"
+#include "platform/services/images/image_arrays.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace {
 

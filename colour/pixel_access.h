@@ -7,9 +7,9 @@
 #include <cstdint>
 #include <span>
 
-#include "frame/typed_array.h"
-#include "platform/services/images.h"
-#include "platform/services/raster.h"
+#include "frame/objects/typed_array.h"
+#include "platform/services/images/images.h"
+#include "platform/services/regions/raster.h"
 
 // `*value` is 0 unless it is read. A point outside the image is kOutsideImage.
 Status GetColorPixelValueImpl(const GRImage_struct* image, int x, int y, uint32_t* value,

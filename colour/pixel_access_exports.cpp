@@ -1,8 +1,8 @@
 #include "colour/pixel_access.h"
-#include "frame/export.h"
-#include "frame/host_array.h"
+#include "frame/calls/export.h"
+#include "frame/objects/host_array.h"
 #include "gw/pixels.h"
-#include "platform/services/pixel_types.h"
+#include "platform/services/images/pixel_types.h"
 
 namespace {
 

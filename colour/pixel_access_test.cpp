@@ -1,5 +1,5 @@
 #include "gw/pixels.h"
-#include "platform/services/overlays.h"
+#include "platform/services/attachments/overlays.h"
 #include "testing/checks.h"
 #include "testing/extra_info.h"
 

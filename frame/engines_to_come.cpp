@@ -3,10 +3,10 @@
 //
 //   Status SomeEngineImpl(const GRImage_struct*, GRImage_struct*) { return ToCome(); }
 
-#include "calibration/region_areas.h"
-#include "calibration/subimage.h"
-#include "calibration/view.h"
-#include "platform/services/status.h"
+#include "calibration/view/subimage.h"
+#include "calibration/view/view.h"
+#include "operators/statistics/region_areas.h"
+#include "platform/services/runtime/status.h"
 
 [[maybe_unused]] static Status ToCome() { return kNotImplemented; }
 

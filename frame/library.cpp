@@ -3,7 +3,7 @@
 
 #include "COMSupport/class_factory.h"
 #include "frequency/fft_plan.h"
-#include "platform/services/memory.h"
+#include "platform/services/runtime/memory.h"
 
 namespace {
 

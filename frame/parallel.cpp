@@ -4,8 +4,8 @@
 
 #include "platform/host/float_mode.h"
 #include "platform/host/runtime_module.h"
-#include "platform/services/encoding.h"
-#include "platform/services/locks.h"
+#include "platform/services/runtime/encoding.h"
+#include "platform/services/runtime/locks.h"
 
 namespace {
 

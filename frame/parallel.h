@@ -7,7 +7,7 @@
 
 #include "platform/function_ref.h"
 #include "platform/kernels/kernel.h"
-#include "platform/services/threads.h"
+#include "platform/services/runtime/threads.h"
 
 // Calls body(begin, end) on disjoint parts of [0, count), about one part for each core.
 Status ParallelFor(size_t count, WorkClass workClass, FunctionRef<void(size_t, size_t)> body);

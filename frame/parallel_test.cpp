@@ -9,8 +9,8 @@
 #include <numeric>
 #include <thread>
 
-#include "frame/atomic_vector.h"
-#include "frame/export.h"
+#include "frame/calls/export.h"
+#include "frame/objects/atomic_vector.h"
 #include "platform/host/runtime_module.h"
 #include "testing/checks.h"
 

@@ -7,7 +7,7 @@
 #pragma once
 
 #include "ovra/types.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 Status ComplexAddImpl(const GRImage_struct* first, const GRImage_struct* second,
                       GRImage_struct* destination, const Complex_struct* constant);

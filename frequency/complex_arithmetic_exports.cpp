@@ -1,4 +1,4 @@
-#include "frame/export.h"
+#include "frame/calls/export.h"
 #include "frequency/complex_arithmetic.h"
 #include "gw/frequency.h"
 

@@ -1,8 +1,8 @@
 // What the engines on complex images share.
 #pragma once
 
-#include "frame/image_holder.h"
-#include "platform/services/pixel_types.h"
+#include "frame/objects/image_holder.h"
+#include "platform/services/images/pixel_types.h"
 
 using ComplexPixels = Plane<Complex_struct>;
 using ConstComplexPixels = Plane<const Complex_struct>;

@@ -6,9 +6,9 @@
 
 #include "frame/parallel.h"
 #include "frequency/complex_image.h"
-#include "platform/services/angles.h"
-#include "platform/services/rectangles.h"
-#include "platform/services/rows.h"
+#include "platform/services/images/rows.h"
+#include "platform/services/regions/angles.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace {
 

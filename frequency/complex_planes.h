@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "frame/typed_array.h"
+#include "frame/objects/typed_array.h"
 #include "ovra/frequency.h"
 
 // The destination is U8 (clamped, phase without its sign), I16 (the low 16 bits), float, or complex

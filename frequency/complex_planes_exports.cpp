@@ -1,9 +1,9 @@
 #include <optional>
 
-#include "frame/export.h"
-#include "frame/host_array.h"
-#include "frame/image_holder.h"
-#include "frame/rectangle_arguments.h"
+#include "frame/calls/export.h"
+#include "frame/calls/rectangle_arguments.h"
+#include "frame/objects/host_array.h"
+#include "frame/objects/image_holder.h"
 #include "frequency/complex_planes.h"
 #include "gw/frequency.h"
 

@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "frame/results.h"
+#include "frame/calls/results.h"
 #include "gw/frequency.h"
 #include "testing/checks.h"
 

@@ -6,7 +6,7 @@
 #include <span>
 
 #include "frequency/fft_stage.h"
-#include "platform/services/address_map.h"
+#include "platform/services/runtime/address_map.h"
 
 using Fourier::Batch;
 using Fourier::FFTStage;

@@ -10,8 +10,8 @@
 #include "frequency/complex_image.h"
 #include "frequency/fft_plan.h"
 #include "frequency/tiles.h"
-#include "platform/services/pixel_buffer.h"
-#include "platform/services/pixel_types.h"
+#include "platform/services/images/pixel_buffer.h"
+#include "platform/services/images/pixel_types.h"
 
 namespace Fourier {
 namespace {

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "ovra/types.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // From a U8, I16, float or complex image; unscaled.
 Status FFTImpl(const GRImage_struct* source, GRImage_struct* destination);

@@ -1,4 +1,4 @@
-#include "frame/export.h"
+#include "frame/calls/export.h"
 #include "frequency/image_fft.h"
 #include "gw/frequency.h"
 

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "ovra/types.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 enum class Frequencies { kLow, kHigh };
 

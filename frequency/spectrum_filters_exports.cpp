@@ -1,4 +1,4 @@
-#include "frame/export.h"
+#include "frame/calls/export.h"
 #include "frequency/spectrum_filters.h"
 #include "gw/frequency.h"
 

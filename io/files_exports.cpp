@@ -1,10 +1,10 @@
-#include "frame/export.h"
-#include "frame/host_array.h"
+#include "frame/calls/export.h"
+#include "frame/objects/host_array.h"
 #include "gw/files.h"
 #include "io/file_options.h"
 #include "ovra/files.h"
-#include "platform/services/custom_data.h"
-#include "platform/services/encoding.h"
+#include "platform/services/attachments/custom_data.h"
+#include "platform/services/runtime/encoding.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "gw/files.h"
-#include "platform/services/custom_data.h"
-#include "platform/services/overlays.h"
-#include "platform/services/palettes.h"
+#include "platform/services/attachments/custom_data.h"
+#include "platform/services/attachments/overlays.h"
+#include "platform/services/images/palettes.h"
 #include "testing/checks.h"
 #include "testing/files.h"
 

@@ -6,9 +6,10 @@
 #include <utility>
 #include <vector>
 
+#include "geometry/convex_hull.h"
 #include "geometry/points.h"
-#include "platform/services/pixel_types.h"
-#include "platform/services/rectangles.h"
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace {
 
@@ -122,22 +123,6 @@ std::vector<PointDouble> ContourCorners(const Chain& chain, int width, int heigh
     }
   }
   return corners;
-}
-
-std::vector<PointDouble> ConvexHull(std::vector<PointDouble> points) {
-  std::ranges::sort(points, {}, [](PointDouble p) { return std::pair(p.x, p.y); });
-  std::vector<PointDouble> hull;
-  for (int half = 0; half < 2; ++half) {
-    const size_t start = hull.size();
-    for (const PointDouble p : points) {
-      while (hull.size() >= start + 2 && Cross(hull.back() - hull.end()[-2], p - hull.back()) <= 0)
-        hull.pop_back();
-      hull.push_back(p);
-    }
-    hull.pop_back();  // the other half starts there
-    std::ranges::reverse(points);
-  }
-  return hull;
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // The size of a particle as its outer contour gives it.
 #pragma once
 
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 struct DiameterAndHull {
   float diameter;  // pixels, between the outer corners of the two farthest

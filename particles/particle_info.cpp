@@ -5,8 +5,8 @@
 #include <numeric>
 #include <vector>
 
-#include "filters/binary/label.h"
 #include "frame/parallel.h"
+#include "operators/labels/label.h"
 #include "particles/particle_perimeter.h"
 #include "platform/disjoint_sets.h"
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "frame/typed_array.h"
+#include "frame/objects/typed_array.h"
 #include "gw/particle_reports.h"
 
 struct ComplexParticleReport : ParticleReportRecord {

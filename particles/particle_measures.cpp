@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "particles/particle_diameter.h"
-#include "platform/services/pixel_types.h"
+#include "platform/services/images/pixel_types.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cmath>
 
-#include "platform/services/pixel_types.h"
+#include "platform/services/images/pixel_types.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The length of a boundary, estimated from the chain of pixels along it.
 #pragma once
 
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 // Both follow the non-zero pixels of a U8 image, whose border they do not read, and measure in its
 // calibrated units. Tiny shapes come out too short, even below 0: callers set a lower limit.

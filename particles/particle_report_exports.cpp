@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "frame/export.h"
-#include "frame/host_array.h"
+#include "frame/calls/export.h"
+#include "frame/objects/host_array.h"
 #include "gw/particle_reports.h"
 #include "particles/particle_measures.h"
 

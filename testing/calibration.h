@@ -1,6 +1,6 @@
 #pragma once
 
-#include "calibration/view.h"
+#include "calibration/view/view.h"
 
 // A calibration whose corrected image is the image moved by `shift`. It holds to the left of
 // `validBelowX` in the corrected image.

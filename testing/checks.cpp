@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "frame/results.h"
-#include "platform/services/errors.h"
+#include "frame/calls/results.h"
+#include "platform/services/runtime/errors.h"
 
 namespace {
 

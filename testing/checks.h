@@ -6,7 +6,7 @@
 #include <iosfwd>
 #include <string>
 
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 #include "testing/host.h"
 #include "testing/images.h"
 

@@ -6,8 +6,8 @@
 
 #include "COMSupport/class_factory.h"
 #include "COMSupport/px_extra_info.h"
-#include "calibration/class_ids.h"
-#include "platform/services/locks.h"
+#include "calibration/view/class_ids.h"
+#include "platform/services/runtime/locks.h"
 
 // Stands for anything learnt from the pixels.
 inline constexpr ExtraInfoClass kTestTemplateClass{

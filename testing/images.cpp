@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "platform/services/threads.h"
+#include "platform/services/runtime/threads.h"
 
 TestImage::TestImage(uint32_t type, int width, int height, int border) {
   ThrowIfError(NewImage(&image_, type, width, height, border));

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/services/pixel_types.h"
+#include "platform/services/images/pixel_types.h"
 
 // Owns a live image. It converts to what the C functions take; ref() is what the host passes.
 class TestImage {

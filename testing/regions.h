@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "platform/services/roi_pixels.h"
+#include "platform/services/regions/roi_pixels.h"
 #include "testing/images.h"
 
 struct TestContour {

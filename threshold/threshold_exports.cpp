@@ -1,6 +1,6 @@
-#include "frame/export.h"
+#include "frame/calls/export.h"
 #include "gw/threshold.h"
-#include "operators/threshold.h"
+#include "operators/pixelwise/threshold.h"
 #include "ovra/threshold.h"
 
 extern "C" int ovraThreshold(GRImage_struct* destination, const GRImage_struct* source,

@@ -1,6 +1,6 @@
-#include "frame/export.h"
+#include "frame/calls/export.h"
 #include "frame/sdk/host_tag.h"
-#include "platform/services/arrays.h"
+#include "platform/services/runtime/arrays.h"
 #include "sdk/arrays.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include <cstdarg>
 
-#include "frame/export.h"
-#include "frame/roi_result.h"
+#include "frame/calls/export.h"
+#include "frame/calls/roi_result.h"
 #include "frame/sdk/host_tag.h"
-#include "platform/services/errors.h"
+#include "platform/services/runtime/errors.h"
 #include "sdk/calls.h"
 
 extern "C" int ovraSDKSetThreadCore(uint32_t mode) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/services/threads.h"
+#include "platform/services/runtime/threads.h"
 
 // Runs one step of a C function under the host's thread tag.
 template <class Body>

@@ -1,8 +1,8 @@
 #include <cstdarg>
 #include <vector>
 
-#include "frame/export.h"
-#include "platform/services/lock_lists.h"
+#include "frame/calls/export.h"
+#include "platform/services/runtime/lock_lists.h"
 #include "sdk/locks.h"
 
 namespace {

@@ -1,7 +1,7 @@
-#include "frame/export.h"
-#include "platform/services/errors.h"
-#include "platform/services/thread_safe_objects.h"
-#include "platform/services/threads.h"
+#include "frame/calls/export.h"
+#include "platform/services/runtime/errors.h"
+#include "platform/services/runtime/thread_safe_objects.h"
+#include "platform/services/runtime/threads.h"
 #include "sdk/objects.h"
 
 namespace {

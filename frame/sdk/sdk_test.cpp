@@ -3,8 +3,8 @@
 
 #include "ovra/errors.h"
 #include "ovra/images.h"
-#include "platform/services/thread_safe_objects.h"
-#include "platform/services/threads.h"
+#include "platform/services/runtime/thread_safe_objects.h"
+#include "platform/services/runtime/threads.h"
 #include "private/host.h"
 #include "sdk/arrays.h"
 #include "sdk/calls.h"

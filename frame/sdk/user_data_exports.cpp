@@ -2,8 +2,8 @@
 // IExtraInfoClassRegistrar, as C sees them.
 #include <bit>
 
-#include "frame/export.h"
-#include "platform/services/extra_info.h"
+#include "frame/calls/export.h"
+#include "platform/services/attachments/extra_info.h"
 #include "sdk/user_data.h"
 
 namespace {

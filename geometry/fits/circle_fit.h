@@ -5,7 +5,7 @@
 
 #include <span>
 
-#include "frame/typed_array.h"
+#include "frame/objects/typed_array.h"
 #include "ovra/fits.h"
 
 inline constexpr CircleFitOptions kDefaultCircleFitOptions{0, 500, 3, 500};

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "geometry/fits/point_set.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 struct CircleModel {
   PointDouble centre;

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "frame/typed_array.h"
+#include "frame/objects/typed_array.h"
 #include "geometry/solvers/least_squares.h"
 #include "ovra/types.h"
 

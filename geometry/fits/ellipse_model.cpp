@@ -4,7 +4,7 @@
 #include <cfloat>
 #include <numbers>
 
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 using std::numbers::pi;
 

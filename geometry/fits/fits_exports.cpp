@@ -1,7 +1,7 @@
 #include "gw/fits.h"
 
-#include "frame/export.h"
-#include "frame/host_array.h"
+#include "frame/calls/export.h"
+#include "frame/objects/host_array.h"
 #include "geometry/fits/circle_fit.h"
 #include "geometry/fits/ellipse_fit.h"
 #include "geometry/fits/line_fit.h"

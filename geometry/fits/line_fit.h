@@ -6,7 +6,7 @@
 
 #include <span>
 
-#include "frame/typed_array.h"
+#include "frame/objects/typed_array.h"
 #include "ovra/fits.h"
 
 inline constexpr LineFitOptions kDefaultLineFitOptions{900, 3, 0};

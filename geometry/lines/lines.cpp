@@ -5,9 +5,9 @@
 #include <cmath>
 #include <optional>
 
-#include "frame/results.h"
+#include "frame/calls/results.h"
 #include "geometry/points.h"
-#include "platform/services/angles.h"
+#include "platform/services/regions/angles.h"
 
 namespace {
 

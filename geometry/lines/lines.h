@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ovra/lines.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // (1, 0, -x) for an upright line, otherwise b is 1; all 0 for two equal points.
 LineEquation LineEquationFromPoints(const LineFloat& line);

@@ -1,8 +1,8 @@
 #include "gw/lines.h"
 #include "private/lines.h"
 
-#include "frame/export.h"
-#include "geometricmatching/models/line_geometry.h"
+#include "frame/calls/export.h"
+#include "geometry/lines/line_geometry.h"
 #include "geometry/lines/lines.h"
 #include "geometry/points.h"
 

@@ -1,6 +1,6 @@
 #include "geometry/lines/lines.h"
 
-#include "geometricmatching/models/line_geometry.h"
+#include "geometry/lines/line_geometry.h"
 #include "gw/lines.h"
 #include "private/lines.h"
 #include "testing/checks.h"

@@ -4,11 +4,11 @@
 
 #include <bit>
 
-#include "frame/export.h"
-#include "frame/host_array.h"
-#include "gauging/measurements.h"
-#include "gauging/point_interpolation.h"
-#include "operators/contour_points.h"
+#include "frame/calls/export.h"
+#include "frame/objects/host_array.h"
+#include "geometry/lines/measurements.h"
+#include "geometry/sampling/point_interpolation.h"
+#include "operators/labels/contour_points.h"
 #include "particles/particle_measures.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Sampling that follows a calibration with perspective or distortion point by point.
 #pragma once
 
-#include "calibration/view.h"
+#include "calibration/view/view.h"
 #include "geometry/points.h"
 #include "geometry/sampling/sampling.h"
 

@@ -7,7 +7,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "platform/services/pixel_types.h"
+#include "platform/services/images/pixel_types.h"
 
 template <class Real>
 using PointOf = std::conditional_t<std::is_same_v<Real, float>, PointFloat, PointDouble>;

@@ -11,8 +11,8 @@
 #include <span>
 #include <vector>
 
-#include "calibration/view.h"
-#include "platform/services/images.h"
+#include "calibration/view/view.h"
+#include "platform/services/images/images.h"
 
 // The value of a point with a sample outside the image. A true value of -1 is stored as the next
 // lower one.

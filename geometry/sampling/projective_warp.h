@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "calibration/projection.h"
-#include "platform/services/images.h"
-#include "platform/services/raster.h"
+#include "geometry/fits/projection.h"
+#include "platform/services/images/images.h"
+#include "platform/services/regions/raster.h"
 
 // G of the result maps each of `from` to its counterpart in `to`. Corners that allow no such
 // mapping, as when two coincide, give kNoSolution or kCalibrationTooFewPoints.

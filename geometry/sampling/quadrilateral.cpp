@@ -1,7 +1,7 @@
 #include "geometry/sampling/quadrilateral.h"
 
 #include "geometry/sampling/calibrated_sampler.h"
-#include "platform/services/colour.h"
+#include "platform/services/images/colour.h"
 
 // Which steps are taken in single precision and which in double decides the last bit of a sample.
 namespace {

@@ -9,8 +9,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "calibration/view.h"
-#include "platform/services/images.h"
+#include "calibration/view/view.h"
+#include "platform/services/images/images.h"
 
 // The grid becomes `destination`, another image of the source's type, which a failure clears.
 // Points outside the source get the grey value `fill`, as do those more than `frameWidth` from

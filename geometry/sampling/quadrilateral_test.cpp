@@ -5,7 +5,7 @@
 #include "geometry/points.h"
 #include "geometry/sampling/interpolators.h"
 #include "geometry/sampling/tetragon.h"
-#include "platform/services/roi.h"
+#include "platform/services/regions/roi.h"
 #include "testing/calibration.h"
 #include "testing/checks.h"
 

@@ -6,13 +6,13 @@
 #include <utility>
 #include <vector>
 
-#include "frame/image_holder.h"
+#include "frame/objects/image_holder.h"
 #include "geometry/points.h"
 #include "geometry/sampling/lerp.h"
 #include "geometry/sampling/sampling.h"
-#include "platform/services/angles.h"
-#include "platform/services/rectangles.h"
-#include "platform/services/roi_shapes.h"
+#include "platform/services/regions/angles.h"
+#include "platform/services/regions/rectangles.h"
+#include "platform/services/regions/roi_shapes.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <span>
 
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 // Copies a rectangle, turned about its centre, into an upright image of its size. The source is U8,
 // RGB32 or HSL32; the destination has its type and may be the source.

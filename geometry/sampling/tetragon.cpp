@@ -3,11 +3,11 @@
 #include <array>
 #include <cmath>
 
-#include "frame/image_holder.h"
+#include "frame/objects/image_holder.h"
 #include "geometry/points.h"
 #include "geometry/sampling/quadrilateral.h"
-#include "platform/services/pixel_types.h"
-#include "platform/services/roi_shapes.h"
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/roi_shapes.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <span>
 
 #include "ovra/transforms.h"
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 // Straightens a four-cornered region into `destination`, which has the source's type and may be the
 // source. The corners are those of the first contour of `roi`: a rectangle, a rotated rectangle or

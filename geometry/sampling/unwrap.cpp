@@ -4,12 +4,12 @@
 #include <cstring>
 #include <vector>
 
-#include "frame/image_holder.h"
-#include "frame/roi_masks.h"
+#include "frame/objects/image_holder.h"
+#include "frame/regions/roi_masks.h"
 #include "geometry/fits/circle_fit.h"
+#include "geometry/sampling/annulus_geometry.h"
 #include "geometry/sampling/calibrated_sampler.h"
-#include "ocr/annulus_geometry.h"
-#include "platform/services/angles.h"
+#include "platform/services/regions/angles.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "calibration/view.h"
+#include "calibration/view/view.h"
 #include "ovra/regions.h"
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 struct UnwrapOptions {
   // The source's, to unwrap the ring that the annulus becomes in the corrected image. A view that

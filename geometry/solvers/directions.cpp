@@ -4,8 +4,8 @@
 #include <limits>
 
 #include "geometry/points.h"
-#include "platform/services/angles.h"
-#include "platform/services/status.h"
+#include "platform/services/regions/angles.h"
+#include "platform/services/runtime/status.h"
 
 double AngleOfVector(PointDouble vector) {
   const double angle = std::atan2(-vector.y, vector.x);

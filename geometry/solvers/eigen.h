@@ -5,7 +5,7 @@
 #include <span>
 
 #include "geometry/solvers/matrix.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // The n `values` are not sorted. A real one has the imaginary part exactly 0; a complex pair is
 // adjacent, the positive imaginary part first. `vectors` is empty, or n x n by rows: its column j

@@ -5,7 +5,7 @@
 
 #include "geometry/solvers/matrix.h"
 #include "geometry/solvers/orthogonal.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // Replaces A, of any shape, by U and, below the diagonal, by L, whose own diagonal is 1. Step j
 // exchanged row j with row pivots[j]; there is a pivot for each row. Returns kSuccess, or the

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "geometry/solvers/matrix.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 enum class LeastSquaresAlgorithm : uint32_t {
   kSVD = 0,  // uses every singular value above 0

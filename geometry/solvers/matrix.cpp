@@ -3,7 +3,7 @@
 #include <limits>
 #include <utility>
 
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The solvers report with the kNumeric codes, which reach the callers of the exports as they are.
 #pragma once
 
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // StatusOf for the routines that report exhausted memory as kNumericOutOfMemory.
 template <class Body>

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "geometry/solvers/orthogonal.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 namespace {
 

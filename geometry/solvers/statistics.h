@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // The largest doubles of either sign count as infinite. False for an empty list.
 bool HasNonFiniteValue(std::span<const double> values);

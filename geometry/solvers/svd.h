@@ -4,7 +4,7 @@
 #include <span>
 
 #include "geometry/solvers/matrix.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // A = U * diag(values) * Vt for an m x n matrix of any shape, with k = min(m, n) singular values.
 // The singular vectors are kept as rows, where they are contiguous.

@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "frame/export.h"
+#include "frame/calls/export.h"
 #include "gw/transforms.h"
 #include "operators/geometric/rotation.h"
 #include "operators/geometric/shift.h"

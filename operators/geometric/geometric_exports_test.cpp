@@ -2,7 +2,7 @@
 
 #include "gw/transforms.h"
 #include "ovra/transforms.h"
-#include "platform/services/overlays.h"
+#include "platform/services/attachments/overlays.h"
 #include "testing/checks.h"
 #include "testing/extra_info.h"
 #include "testing/regions.h"

@@ -6,11 +6,11 @@
 #include <cmath>
 #include <optional>
 
-#include "calibration/projection.h"
+#include "geometry/fits/projection.h"
 #include "geometry/points.h"
 #include "geometry/solvers/matrix.h"
 #include "operators/geometric/redraw.h"
-#include "platform/services/roi_shapes.h"
+#include "platform/services/regions/roi_shapes.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 
 #include <cstdint>
 
-#include "frame/typed_array.h"
-#include "platform/services/images.h"
+#include "frame/objects/typed_array.h"
+#include "platform/services/images/images.h"
 
 // The 3 x 3 transform that carries the corner pixels of a rectangle, clockwise from the top left,
 // onto the corners of a polygon of four; each is the first contour of its region. w is 1 at the

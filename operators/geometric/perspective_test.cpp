@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "calibration/projection.h"
+#include "geometry/fits/projection.h"
 #include "testing/checks.h"
 #include "testing/regions.h"
 

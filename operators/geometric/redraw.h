@@ -3,12 +3,12 @@
 
 #include <cstdint>
 
-#include "calibration/invalidate.h"
-#include "frame/image_holder.h"
+#include "calibration/view/invalidate.h"
+#include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
-#include "operators/pixel_value.h"
+#include "operators/access/pixel_value.h"
 #include "platform/kernels/warp.h"
-#include "platform/services/pixel_types.h"
+#include "platform/services/images/pixel_types.h"
 
 // Colour pixels as one word, the first channel in the low byte.
 struct PackedRGB32 : PixelTag<uint32_t, OVRA_IMAGE_RGB32> {};

@@ -6,8 +6,8 @@
 #include "operators/geometric/redraw.h"
 #include "operators/geometric/rotation_rules.h"
 #include "operators/geometric/symmetry.h"
-#include "platform/services/angles.h"
-#include "platform/services/overlays.h"
+#include "platform/services/attachments/overlays.h"
+#include "platform/services/regions/angles.h"
 
 namespace {
 

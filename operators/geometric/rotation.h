@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 // Counter-clockwise on the screen; overlays follow, the calibration goes. An `interpolation` of 0
 // takes the nearest pixel, any other blends four and clears the alpha channel. Without `keepSize`

@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "operators/geometric/redraw.h"
-#include "platform/services/overlays.h"
+#include "platform/services/attachments/overlays.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 // To the right and down; overlays follow, the calibration goes. What is uncovered gets `greyFill`,
 // which in an integer image loses its fraction and wraps around, or the bytes of `colourFill`.

@@ -1,11 +1,11 @@
 // Rings and tetragons, made upright by the engines of geometry/sampling.
-#include "frame/export.h"
-#include "frame/host_array.h"
+#include "frame/calls/export.h"
+#include "frame/objects/host_array.h"
 #include "geometry/sampling/tetragon.h"
 #include "geometry/sampling/unwrap.h"
 #include "gw/transforms.h"
 #include "ovra/transforms.h"
-#include "platform/services/roi.h"
+#include "platform/services/regions/roi.h"
 
 extern "C" int ovraUnwrapImage(GRImage_struct* destination, const GRImage_struct* source,
                                const Annulus* annulus, uint32_t orientation, uint32_t method) {

@@ -4,8 +4,8 @@
 
 #include "operators/geometric/redraw.h"
 #include "platform/kernels/mirror.h"
-#include "platform/services/overlays.h"
-#include "platform/services/rows.h"
+#include "platform/services/attachments/overlays.h"
+#include "platform/services/images/rows.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 // `axis` is a FlipAxis_enum; the diagonals need a square image. Grey, RGB32 and HSL32 images.
 // Overlays follow.

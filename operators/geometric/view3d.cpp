@@ -10,7 +10,7 @@
 #include "operators/geometric/redraw.h"
 #include "operators/geometric/symmetry.h"
 #include "ovra/transforms.h"
-#include "platform/services/angles.h"
+#include "platform/services/regions/angles.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "gw/transforms.h"
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 // The source is U8 or complex, the destination U8; a U8 source may be the destination. Numbers are
 // limited to the ranges of View3DSetup_struct, and a null `appearance` gives its defaults. A

@@ -4,11 +4,11 @@
 #include <optional>
 #include <vector>
 
-#include "filters/binary/label.h"
-#include "frame/image_holder.h"
+#include "frame/objects/image_holder.h"
 #include "geometry/solvers/matrix.h"
+#include "operators/labels/label.h"
 #include "operators/similarity/shape_moments.h"
-#include "platform/services/pixel_types.h"
+#include "platform/services/images/pixel_types.h"
 
 namespace {
 

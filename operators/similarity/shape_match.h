@@ -2,9 +2,9 @@
 // rules.
 #pragma once
 
-#include "frame/typed_array.h"
+#include "frame/objects/typed_array.h"
 #include "gw/similarity.h"
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 // ShapeMatchReport2 with the centroid rounded down.
 struct ShapeMatchReport {

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "frame/results.h"
+#include "frame/calls/results.h"
 #include "operators/similarity/shape_moments.h"
 #include "testing/checks.h"
 #include "testing/particles.h"

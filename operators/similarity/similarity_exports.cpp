@@ -1,10 +1,10 @@
-#include "frame/export.h"
-#include "frame/host_array.h"
+#include "frame/calls/export.h"
+#include "frame/objects/host_array.h"
 #include "gw/similarity.h"
 #include "operators/similarity/shape_match.h"
 #include "operators/similarity/ssim.h"
 #include "ovra/similarity.h"
-#include "platform/services/rectangles.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace {
 

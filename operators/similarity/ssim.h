@@ -5,7 +5,7 @@
 #pragma once
 
 #include "ovra/similarity.h"
-#include "platform/services/images.h"
+#include "platform/services/images/images.h"
 
 // Gaussian-weighted means, variances and covariance. The window size is odd.
 Status NormalSSIMImpl(const GRImage_struct* first, const GRImage_struct* second,

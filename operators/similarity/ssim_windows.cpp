@@ -3,9 +3,9 @@
 #include <optional>
 #include <vector>
 
-#include "frame/image_holder.h"
+#include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
-#include "platform/services/pixel_types.h"
+#include "platform/services/images/pixel_types.h"
 
 namespace ssim {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // A dlopen handle that serves as the driver from now on; after null, the file is looked for again.
 void SetDriverModule(void* module);

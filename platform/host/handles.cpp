@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "platform/services/memory.h"
+#include "platform/services/runtime/memory.h"
 
 GWHandle NewHandle(size_t bytes) {
   const auto handle = static_cast<GWHandle>(std::calloc(1, sizeof(uint8_t*)));

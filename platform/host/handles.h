@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "gw/types.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // Zero-filled; null when memory is short.
 GWHandle NewHandle(size_t bytes);

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "gw/types.h"
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 // Writes the text to standard error and exits with code 1. Destructors do not run, as other
 // threads still do.

@@ -4,8 +4,8 @@
 #include <mutex>
 #include <span>
 
-#include "platform/services/locks.h"
-#include "platform/services/memory.h"
+#include "platform/services/runtime/locks.h"
+#include "platform/services/runtime/memory.h"
 
 namespace zrlumwnd {
 namespace {

@@ -6,10 +6,10 @@
 #include <memory>
 #include <vector>
 
-#include "platform/services/arrays.h"
-#include "platform/services/images.h"
-#include "platform/services/palettes.h"
-#include "platform/services/roi.h"
+#include "platform/services/images/images.h"
+#include "platform/services/images/palettes.h"
+#include "platform/services/regions/roi.h"
+#include "platform/services/runtime/arrays.h"
 #include "private/display.h"
 
 // All that a screen would need to show it.

@@ -3,7 +3,7 @@
 #include <memory>
 #include <mutex>
 
-#include "platform/services/address_map.h"
+#include "platform/services/runtime/address_map.h"
 
 namespace zrlumwnd {
 namespace {

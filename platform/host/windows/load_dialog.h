@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/services/arrays.h"
+#include "platform/services/runtime/arrays.h"
 
 namespace zrlumwnd {
 

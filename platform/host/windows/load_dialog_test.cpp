@@ -1,6 +1,6 @@
 #include "platform/host/windows/load_dialog.h"
 
-#include "frame/typed_array.h"
+#include "frame/objects/typed_array.h"
 #include "testing/checks.h"
 
 using namespace zrlumwnd;

@@ -1,6 +1,6 @@
 #include "platform/host/windows/overlay_objects.h"
 
-#include "platform/services/memory.h"
+#include "platform/services/runtime/memory.h"
 
 namespace zrlumwnd {
 namespace {

@@ -1,7 +1,7 @@
 // Overlays that belong to windows, not to images. ovraDispose releases them.
 #pragma once
 
-#include "platform/services/roi.h"
+#include "platform/services/regions/roi.h"
 
 namespace zrlumwnd {
 

@@ -1,8 +1,8 @@
 #include <cstring>
 
 #include "platform/kernels/mirror.h"
-#include "platform/services/bitmaps.h"
 #include "platform/services/files/codecs.h"
+#include "platform/services/images/bitmaps.h"
 
 namespace ImageFiles {
 namespace {

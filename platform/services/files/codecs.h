@@ -9,8 +9,8 @@
 #include "platform/function_ref.h"
 #include "platform/services/files/image_files.h"
 #include "platform/services/files/storage.h"
-#include "platform/services/pixel_types.h"
-#include "platform/services/scratch_image.h"
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/images/scratch_image.h"
 
 namespace ImageFiles {
 

@@ -3,9 +3,9 @@
 
 #include <cstring>
 
-#include "frame/typed_array.h"
-#include "platform/services/convert.h"
+#include "frame/objects/typed_array.h"
 #include "platform/services/files/image_files.h"
+#include "platform/services/images/convert.h"
 #include "testing/checks.h"
 #include "testing/files.h"
 

@@ -1,6 +1,6 @@
 #include "platform/services/files/container.h"
 
-#include "platform/services/stored_attachments.h"
+#include "platform/services/attachments/stored_attachments.h"
 
 namespace ImageFiles {
 namespace {

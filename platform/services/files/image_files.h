@@ -13,9 +13,9 @@
 #include <vector>
 
 #include "gw/files.h"
-#include "platform/services/arrays.h"
-#include "platform/services/images.h"
-#include "platform/services/palettes.h"
+#include "platform/services/images/images.h"
+#include "platform/services/images/palettes.h"
+#include "platform/services/runtime/arrays.h"
 
 // Applies to U8 images only; empty is none, and missing entries are black.
 using FilePalette = std::span<const PaletteEntry_struct>;

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "platform/services/files/codecs.h"
-#include "platform/services/threads.h"
+#include "platform/services/runtime/threads.h"
 
 namespace ImageFiles {
 namespace {

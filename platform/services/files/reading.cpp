@@ -1,5 +1,5 @@
 // A file is decoded into a scratch image; the caller's image changes only when all has gone well.
-#include "platform/services/attachments.h"
+#include "platform/services/attachments/attachments.h"
 #include "platform/services/files/container.h"
 
 using namespace ImageFiles;

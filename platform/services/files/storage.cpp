@@ -14,7 +14,7 @@
 #include <string>
 #include <utility>
 
-#include "platform/services/status.h"
+#include "platform/services/runtime/status.h"
 
 namespace ImageFiles {
 namespace {

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "platform/services/files/codecs.h"
-#include "platform/services/pixel_buffer.h"
+#include "platform/services/images/pixel_buffer.h"
 
 namespace ImageFiles {
 namespace {

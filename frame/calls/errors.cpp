@@ -1,0 +1,46 @@
+#include "frame/calls/errors.h"
+
+#include "platform/host/driver_module.h"
+#include "platform/services/runtime/errors.h"
+
+namespace {
+
+// The driver's errors and its warnings differ in the sign bit.
+bool IsDriverCode(Status code) {
+  const uint32_t warning = uint32_t(code) & 0x7FFFFFFF;
+  return warning >= 0x3FF60001 && warning <= 0x3FF60400;
+}
+
+}  // namespace
+
+Status ConvertIppStatus(int32_t kernelStatus) {
+  switch (kernelStatus) {
+    case 0:
+    case 6:
+      return kSuccess;  // 6 only warns of a division by zero
+    case -6:
+      return kBadRegion;
+    case -8:
+      return kNullPointer;
+    case -9:
+      return kOutOfMemory;
+    case -14:
+      return kBadStepSize;
+    case -37:
+      return kBadFilterWidth;
+    case -51:
+      return kDivisionByZero;
+    case 38:
+      return kBadSmoothingKernel;
+    default:
+      return kGeneralFailure;
+  }
+}
+
+std::string ErrorText(Status code) {
+  if (const char* text = FindErrorText(code)) return text;
+  if (IsDriverCode(code)) {
+    if (std::string text = DriverErrorText(code); !text.empty()) return text;
+  }
+  return FindErrorText(kUnknownError);
+}

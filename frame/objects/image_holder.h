@@ -1,0 +1,12 @@
+// Scratch images, and the first steps of every engine that writes a destination.
+#pragma once
+
+#include "platform/services/images/scratch_image.h"
+
+using AutoImage = AutoGRImage;
+
+// Gives `destination` the attributes and the size of `source`, which it may be.
+inline void PrepareDestination(const GRImage_struct* source, GRImage_struct* destination) {
+  ThrowIfError(CopyAttributes(source, destination));
+  ThrowIfError(ResizeImage(destination, source->width, source->height));
+}

@@ -1,0 +1,21 @@
+#include "frame/objects/owned_array.h"
+
+#include "platform/services/images/image_arrays.h"
+#include "platform/services/images/pixel_types.h"
+
+OwnedArray2D& OwnedArray2D::operator=(const OwnedArray2D& other) {
+  ThrowIfError(CloneArray2D(&array, &other.array, BytesPerPixel(other.type)));
+  type = other.type;
+  return *this;
+}
+
+void OwnedArray2D::Load(const GRImage_struct* image) {
+  ThrowIfError(image ? ConvertToArray(image, &array, nullptr) : ResizeArray2D(&array, 1, 1, 0));
+  type = image ? image->type : uint32_t{OVRA_IMAGE_U8};
+}
+
+void OwnedArray2D::CopyTo(GRImage_struct* image) const {
+  if (!image) return;
+  if (image->type != type) ThrowIfError(ResizeAndCastImage(image, 0, 0, type));
+  ThrowIfError(CopyFromArray(image, &array));
+}

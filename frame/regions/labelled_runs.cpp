@@ -1,0 +1,168 @@
+// Until the particles are numbered, the runs form a forest: a run's label is the index of an
+// earlier run of its particle, or its own index in the first run known of the particle, the root.
+#include "frame/regions/labelled_runs.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+
+#include "frame/parallel.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace {
+
+constexpr int kWordBits = 64;
+
+// Bit i is set when pixels[i] is not 0.
+template <class T>
+KERNEL_INLINE uint64_t ObjectBits(const T* pixels) {
+  uint8_t flags[kWordBits];
+  for (int i = 0; i < kWordBits; ++i) flags[i] = pixels[i] != 0;
+  uint64_t word = 0;
+  for (int i = 0; i < kWordBits; i += 8) {
+    uint64_t eight;
+    std::memcpy(&eight, flags + i, sizeof(eight));
+    word |= (eight * 0x0102040810204080 >> 56) << i;  // gathers the low bits of the eight bytes
+  }
+  return word;
+}
+
+// Sets a bit in `edges` where a run begins or has ended, and counts the runs of each row.
+template <class T>
+KERNEL void FindEdges(Plane<const T> pixels, Plane<uint64_t> edges, uint32_t* runCounts) {
+  const int wholeWords = pixels.width / kWordBits;
+  for (int y = 0; y < pixels.height; ++y) {
+    T rest[kWordBits] = {};  // at least one 0 follows the last column
+    std::memcpy(rest, pixels.row(y) + wholeWords * kWordBits, pixels.width % kWordBits * sizeof(T));
+    uint64_t before = 0;
+    uint32_t count = 0;
+    for (int i = 0; i <= wholeWords; ++i) {
+      const uint64_t word = ObjectBits(i < wholeWords ? pixels.row(y) + i * kWordBits : rest);
+      edges(i, y) = word ^ (word << 1 | before >> (kWordBits - 1));
+      count += std::popcount(edges(i, y));
+      before = word;
+    }
+    runCounts[y] = count / 2;
+  }
+}
+
+// Each run becomes a root; the row's first has the index `index`.
+void ListRuns(std::span<const uint64_t> edges, LabelledRun* runs, uint32_t index) {
+  size_t next = 0;
+  uint64_t word = 0;
+  const auto nextEdge = [&] {
+    while (word == 0 && next < edges.size()) word = edges[next++];
+    if (word == 0) return -1;
+    const int column = int(next - 1) * kWordBits + std::countr_zero(word);
+    word &= word - 1;
+    return column;
+  };
+  for (int begin; (begin = nextEdge()) >= 0; ++index) runs[index] = {begin, nextEdge(), index};
+}
+
+// Halves the path on the way.
+uint32_t RootOf(LabelledRun* runs, uint32_t run) {
+  run = runs[run].label;
+  while (runs[run].label != run) run = runs[run].label = runs[runs[run].label].label;
+  return run;
+}
+
+// Writes whole blocks past the end of a run and wipes the excess, so that short runs need no loop.
+template <class T, class ValueOfLabel>
+void PaintRow(std::span<const LabelledRun> runs, std::span<T> row, ValueOfLabel valueOf) {
+  std::array<T, 16 / sizeof(T)> block;
+  constexpr int kBlock = block.size();
+  std::ranges::fill(row, 0);
+  for (const auto [begin, end, label] : runs) {
+    block.fill(T(valueOf(label)));
+    if (end <= std::ssize(row) - kBlock) {
+      for (int x = begin; x < end; x += kBlock) std::memcpy(&row[x], &block, sizeof(block));
+      std::memset(&row[end], 0, sizeof(block));
+    } else {
+      std::fill_n(&row[begin], end - begin, block[0]);
+    }
+  }
+}
+
+template <class Body>
+void ForBinaryType(uint32_t type, Body body) {
+  ForPixelType<PixelU8, PixelU16>(type == PixelI16::kType ? PixelU16::kType : type, body);
+}
+
+}  // namespace
+
+LabelledRuns::LabelledRuns(const GRImage_struct* image, bool eightConnected)
+    : rowStart_(size_t(image->height) + 1) {
+  const int rows = HasPixels(image) ? image->height : 0, words = image->width / kWordBits + 1;
+  const auto edgeWords = std::make_unique_for_overwrite<uint64_t[]>(size_t(words) * rows);
+  const Plane<uint64_t> edges{edgeWords.get(), words, words, rows};
+  ForBinaryType(image->type, [&]<class P>(P) {
+    ParallelRows(rows, image->width * sizeof(ValueOf<P>), [&](int begin, int end) {
+      FindEdges(PixelsOf<P>(image).rows(begin, end), edges.rows(begin, end), &rowStart_[begin + 1]);
+    });
+  });
+
+  uint64_t total = 0;
+  for (uint32_t& start : rowStart_) start = uint32_t(total += start);
+  ThrowUnless(total <= INT32_MAX, kCountTooLarge);
+  if (total == 0) return;
+  runs_ = std::make_unique_for_overwrite<LabelledRun[]>(total);
+
+  // Bands of rows grow forests of their own, which are then joined along the seams.
+  constexpr size_t kCostOfRun = 128;
+  const int reach = eightConnected;
+  std::vector<uint8_t> beginsBand(rows);
+  ParallelRows(rows, total * kCostOfRun / rows, [&](int begin, int end) {
+    beginsBand[begin] = true;
+    for (int y = begin; y < end; ++y) {
+      ListRuns(edges.line(y), runs_.get(), rowStart_[y]);
+      if (y > begin) JoinWithRowAbove(y, reach);
+    }
+  });
+  for (int y = 1; y < rows; ++y) {
+    if (beginsBand[y]) JoinWithRowAbove(y, reach);
+  }
+  NumberParticles();
+}
+
+// Runs touch when they share a column after one has grown by `reach` on both sides.
+void LabelledRuns::JoinWithRowAbove(int y, int reach) {
+  LabelledRun* const runs = runs_.get();
+  const uint32_t first = rowStart_[y], last = rowStart_[y + 1];
+  for (uint32_t above = rowStart_[y - 1], run = first; above < first && run < last;) {
+    const LabelledRun upper = runs[above], lower = runs[run];
+    if (std::max(upper.begin, lower.begin) - reach < std::min(upper.end, lower.end)) {
+      const uint32_t a = RootOf(runs, above), b = RootOf(runs, run);
+      runs[std::max(a, b)].label = std::min(a, b);
+    }
+    above += upper.end <= lower.end;
+    run += lower.end <= upper.end;
+  }
+}
+
+// A run's parent comes before it and so has its number already.
+void LabelledRuns::NumberParticles() {
+  LabelledRun* const runs = runs_.get();
+  uint32_t count = 0;
+  for (uint32_t run = 0, total = rowStart_.back(); run < total; ++run) {
+    const uint32_t parent = runs[run].label, inherited = runs[parent].label;
+    count += parent == run;
+    runs[run].label = parent == run ? count : inherited;
+  }
+  count_ = int32_t(count);
+}
+
+void LabelledRuns::Paint(GRImage_struct* image, uint32_t largest,
+                         std::span<const uint32_t> numbers) const {
+  const auto valueOf = [=](uint32_t label) {
+    return std::min(numbers.empty() ? label : numbers[label - 1], largest);
+  };
+  ForBinaryType(image->type, [&]<class P>(P) {
+    const auto pixels = WritablePixelsOf<P>(image);
+    if (pixels.empty()) return;
+    ParallelRows(pixels.height, 2 * pixels.line(0).size_bytes(), [&](int begin, int end) {
+      for (int y = begin; y < end; ++y) PaintRow(row(y), pixels.line(y), valueOf);
+    });
+  });
+}

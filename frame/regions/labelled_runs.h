@@ -1,0 +1,41 @@
+// The particles of a binary image as numbered runs of object pixels.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "platform/services/images/images.h"
+
+struct LabelledRun {
+  int32_t begin, end;  // columns; `end` lies outside
+  uint32_t label;
+};
+
+// Every pixel that is not 0 belongs to a particle. Particles are numbered from 1 in the raster
+// order of their first pixels.
+class LabelledRuns {
+ public:
+  // The image is U8, I16 or U16. It needs no border, and may change or go afterwards.
+  LabelledRuns(const GRImage_struct* image, bool eightConnected);
+
+  int32_t count() const { return count_; }
+  int height() const { return int(rowStart_.size()) - 1; }
+  // From left to right.
+  std::span<const LabelledRun> row(int y) const {
+    return {runs_.get() + rowStart_[y], runs_.get() + rowStart_[y + 1]};
+  }
+
+  // Writes all pixels of a U8, I16 or U16 image of the labelled size: 0 for the background and
+  // min(numbers[label - 1], largest) for a particle, whose label stands in without `numbers`.
+  void Paint(GRImage_struct* image, uint32_t largest, std::span<const uint32_t> numbers = {}) const;
+
+ private:
+  void JoinWithRowAbove(int y, int reach);
+  void NumberParticles();
+
+  std::unique_ptr<LabelledRun[]> runs_;
+  std::vector<uint32_t> rowStart_;  // one more than there are rows
+  int32_t count_ = 0;
+};

@@ -1,0 +1,38 @@
+// Regions become masks and masks become regions, pixel for pixel.
+#pragma once
+
+#include <span>
+
+#include "platform/services/images/images.h"
+#include "platform/services/regions/roi_pixels.h"
+
+// ROIToMaskImpl2 for a mask that loses its calibration and overlays. It takes the given size, or
+// the model's; with kSizeOfRegion, or without a model, size and offset are the region's.
+Status ROIToMaskCoreAt(GRImage_struct* mask, int width, int height, const ROI_struct* roi,
+                       int value, uint32_t* sticksOut = nullptr);
+Status ROIToMaskCoreEx(GRImage_struct* mask, const ImageInfo* model, const ROI_struct* roi,
+                       int value, int outsideValue, uint32_t* sticksOut = nullptr);
+inline Status ROIToMaskCore(GRImage_struct* mask, const ImageInfo* model, const ROI_struct* roi,
+                            int value, uint32_t* sticksOut = nullptr) {
+  return ROIToMaskCoreEx(mask, model, roi, value, /*outsideValue=*/0, sticksOut);
+}
+// One contour alone, at its own size, even if it is a hole.
+Status ROIContourToMask(const ROI_struct* roi, uint32_t index, int value, GRImage_struct* mask);
+
+struct TracingOptions {
+  int32_t pointLimit = INT32_MAX;  // of all contours together
+  bool externalOnly = false;       // no contours for holes
+};
+
+// Appends polygons for the 8-connected particles of a U8 mask, at the mask's offset and in the
+// order of their first pixels: the outline, on the particle's pixels, then an excluded polygon on
+// the pixels of each hole. At the point limit tracing stops where it is and `tooManyPoints` is 1.
+Status MaskToROIImpl(const GRImage_struct* mask, const TracingOptions& options, ROI_struct* roi,
+                     uint32_t* tooManyPoints = nullptr);
+
+struct MaskRun {
+  int32_t row, first, last;  // `last` lies inside
+};
+// The same for a mask given as its longest runs in raster order. Returns whether all points fitted.
+bool TraceRuns(std::span<const MaskRun> runs, Point_struct offset, const TracingOptions& options,
+               ROI_struct* roi);

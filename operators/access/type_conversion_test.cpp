@@ -1,0 +1,32 @@
+#include "operators/access/type_conversion.h"
+
+#include "testing/checks.h"
+
+namespace {
+
+TEST(TypeConversion, TheShiftAndItsResultAreLimited) {
+  const TestImage source = ImageOf<PixelI16>({{-5, 200, 0x1234}}), result(OVRA_IMAGE_U8, 9, 9);
+  for (const auto& [shift, expected] : {std::pair{-3, ImageOf<PixelU8>({{0, 200, 255}})},
+                                        {5, ImageOf<PixelU8>({{0, 6, 145}})},
+                                        {12, ImageOf<PixelU8>({{0, 0, 0x12}})}}) {
+    EXPECT_EQ(Shift16To8Impl(source, result, shift), kSuccess);
+    EXPECT_TRUE(SamePixels(result, expected)) << "shift " << shift;
+  }
+  EXPECT_EQ(Shift16To8Impl(ImageOf<PixelU16>({{0xF000}}), result, 8), kSuccess);
+  EXPECT_EQ(result.at<PixelU8>(0, 0), 0xF0);
+  EXPECT_EQ(Shift16To8Impl(result, result, 0), kTypeNotSupported);
+  EXPECT_EQ(Shift16To8Impl(source, source, 0), kTypeNotSupported);
+}
+
+TEST(TypeConversion, ACastInPlaceKeepsSizeBorderAndAttributes) {
+  const TestImage image = ImageOf<PixelU8>({{1, 2}, {3, 250}});
+  ThrowIfError(ResizeBorder(image, 3));
+  ThrowIfError(SetOffset(image, 4, 5));
+  EXPECT_EQ(CastImageInPlace(image, 8), kTypeNotSupported);
+  EXPECT_EQ(CastImageInPlace(image, OVRA_IMAGE_FLOAT), kSuccess);
+  EXPECT_TRUE(SamePixels(image, ImageOf<PixelFloat32>({{1, 2}, {3, 250}})));
+  EXPECT_EQ(image->border, 3);
+  EXPECT_EQ(image->xOffset, 4);
+}
+
+}  // namespace

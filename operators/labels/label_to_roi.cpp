@@ -1,0 +1,62 @@
+#include "operators/labels/label_to_roi.h"
+
+#include <vector>
+
+#include "platform/kernels/runs.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace {
+
+// The runs of all wanted labels, from one pass over the image.
+template <class T>
+class LabelRuns {
+ public:
+  LabelRuns(Plane<const T> pixels, std::span<const uint32_t> labels) {
+    for (const uint32_t label : labels) {
+      const size_t value = Saturate<T>(label);
+      if (value >= lists_.size()) lists_.resize(value + 1);
+      lists_[value].wanted = true;
+    }
+    for (int y = 0; y < pixels.height; ++y) {
+      for (int x = 0; x < pixels.width;) {
+        const T value = pixels(x, y);
+        const int first = std::exchange(x, EndOfRun(pixels.line(y), x, value));
+        if (size_t(value) < lists_.size() && lists_[value].wanted)
+          lists_[value].runs.push_back({y, first, x - 1});
+      }
+    }
+  }
+
+  std::span<const MaskRun> Of(uint32_t label) const { return lists_[Saturate<T>(label)].runs; }
+
+ private:
+  struct List {
+    bool wanted = false;
+    std::vector<MaskRun> runs;
+  };
+  std::vector<List> lists_;  // by pixel value
+};
+
+}  // namespace
+
+Status LabelToROIImpl(const GRImage_struct* image, std::span<const uint32_t> labels,
+                      const TracingOptions& options, std::span<ROI_struct> rois,
+                      TypedArray1D<uint32_t>& labelsOut, std::span<uint32_t> tooManyPoints) {
+  return StatusOf([&] {
+    ThrowUnless(image, kNotAnImage);
+    ThrowUnless(HasPixels(image), kNoPixels);
+    ForIntegerType(image->type, [&]<class P>(P) {
+      const size_t count = labels.size();
+      ThrowUnless(count > 0 && tooManyPoints.size() == count && rois.size() >= count, kBadLabel);
+      labelsOut.Resize(count);
+      const LabelRuns runs(PixelsOf<P>(image), labels);
+      for (size_t i = 0; i < count; ++i) {
+        const AutoROI traced;
+        tooManyPoints[i] =
+            !TraceRuns(runs.Of(labels[i]), {image->xOffset, image->yOffset}, options, traced);
+        std::swap(*traced.get(), rois[i]);
+        labelsOut[i] = labels[i];
+      }
+    });
+  });
+}

@@ -1,0 +1,118 @@
+#include "operators/levels/equalize.h"
+
+#include <optional>
+#include <vector>
+
+#include "operators/levels/lookup.h"
+#include "operators/pixelwise/masked_transform.h"
+
+namespace {
+
+struct Classes {
+  float start, width;
+  int last;
+
+  KERNEL_INLINE int Of(float value) const { return IndexAt((value - start) / width, last); }
+};
+
+// For each class, how far above the lowest level it goes. The class `first` stays at 0, and the
+// class `last` rises by `height`.
+std::vector<float> RisesOf(std::span<const int32_t> counts, int first, int last, float height) {
+  const int64_t base = counts[first];
+  int64_t total = 0, cumulative = 0;
+  for (int c = first; c <= last; ++c) total += counts[c];
+  const float scale = total == base ? 0 : height / float(total - base);
+  std::vector<float> rises(counts.size());
+  for (int c = first; c <= last; ++c) {
+    cumulative += counts[c];
+    rises[c] = float(cumulative) * scale - float(base) * scale;
+  }
+  return rises;
+}
+
+void EqualizeFloats(const PixelOperationRecord& record, Classes classes, const float* rises,
+                    PixelValueRange input, PixelValueRange output) {
+  MapUnderMask<float>(record, [=](float pixel) {
+    const float level = rises[classes.Of(pixel)] + output.minimum;
+    const float limited = Limited(level, output.minimum, output.maximum);
+    const float beyond = pixel > input.maximum ? input.maximum : pixel;
+    return pixel < input.minimum ? 0 : pixel <= input.maximum ? limited : beyond;
+  });
+}
+
+void EqualizeIntegers(const PixelOperationRecord& record, Classes classes, const float* rises,
+                      PixelValueRange input, PixelValueRange output) {
+  const int lowest = int(output.minimum), highest = int(output.maximum);
+  const int first = Saturate<int>(input.minimum), firstAbove = Saturate<int>(input.maximum + 1);
+  std::vector<int16_t> table(LookupTableSize(record.firstType));
+  for (int value = lowest; value <= highest; ++value) {
+    int level = 0;
+    if (record.firstType == OVRA_IMAGE_U16 && float(value) < input.minimum) {
+      level = lowest;
+    } else if (value >= firstAbove || float(value) > input.maximum) {
+      level = highest;
+    } else if (value >= first) {
+      const double exact = rises[classes.Of(float(value))] + 0.5 + lowest;
+      level = std::clamp(Saturate<int>(exact), lowest, highest);
+    }
+    table[uint16_t(value)] = int16_t(level);
+  }
+  ThrowIfError(ApplyLookupTable16Kernel(record, table.data()));
+}
+
+void Equalize(const PixelOperationRecord& record, const HistogramReport& report,
+              PixelValueRange asked) {
+  const PixelValueRange output = OutputRangeOf(record);
+  PixelValueRange input = output;
+  if (asked.minimum != 0 || asked.maximum != 0)
+    input = {std::max(output.minimum, asked.minimum), std::min(output.maximum, asked.maximum)};
+
+  const bool isFloat = record.firstType == OVRA_IMAGE_FLOAT;
+  Classes classes{report.start, report.width, Saturate<int>(report.histogram.size() - 1)};
+  // An integer that covers several classes was counted in the middle one.
+  if (!isFloat && classes.width < 1) classes.start -= 0.5f;
+  const std::vector<float> rises =
+      RisesOf(report.histogram, classes.Of(input.minimum), classes.Of(input.maximum),
+              output.maximum - output.minimum);
+  (isFloat ? EqualizeFloats : EqualizeIntegers)(record, classes, rises.data(), input, output);
+}
+
+std::array<double, 256> CumulativeShares(std::span<const int32_t> counts) {
+  std::array<double, 256> shares;
+  double total = 0;
+  for (size_t i = 0; i < shares.size(); ++i) shares[i] = total += i < counts.size() ? counts[i] : 0;
+  for (double& share : shares) share /= total;
+  return shares;
+}
+
+}  // namespace
+
+Status EqualizeImpl(const GRImage_struct* source, const GRImage_struct* mask,
+                    GRImage_struct* destination, const HistogramReport* report,
+                    PixelValueRange range) {
+  if (!HasPixels(source)) return kNoPixels;
+  if (range.minimum > range.maximum) return kBadThresholdRange;
+  if (!IsGrey(source->type)) return kTypeNotSupported;
+  return StatusOf([&] {
+    std::optional<HistogramReport> own;
+    if (!report || report->histogram.empty()) {
+      ThrowIfError(ComputeHistogramImpl(source, /*mask=*/nullptr, 256, {}, own.emplace()));
+      report = &*own;
+    }
+    TransformUnderMask(source, mask, destination, [&](const PixelOperationRecord& record) {
+      Equalize(record, *report, range);
+    });
+  });
+}
+
+std::array<int16_t, 256> BuildHistogramMatchingTable(std::span<const int32_t> histogram,
+                                                     std::span<const int32_t> reference) {
+  const auto shares = CumulativeShares(histogram), wanted = CumulativeShares(reference);
+  std::array<int16_t, 256> table;
+  int reached = 0;
+  for (int i = 0; i < 256; ++i) {
+    while (reached < 256 && !(shares[i] <= wanted[reached])) ++reached;
+    table[i] = int16_t(std::max(reached - 1, 0));
+  }
+  return table;
+}

@@ -1,0 +1,61 @@
+#include "operators/levels/grey_corrections.h"
+
+#include <cmath>
+
+#include "operators/levels/lookup.h"
+#include "operators/pixelwise/masked_transform.h"
+#include "platform/services/regions/angles.h"
+
+std::array<int16_t, 256> BuildBCGTable(const BCGParameters& parameters) {
+  const double slope = std::tan(ToRadians(parameters.contrast));
+  const auto line = [&](int k) { return (k - 128) * slope + parameters.brightness; };
+  const double low = std::min(line(0), line(255)), span = std::max(line(0), line(255)) - low;
+  std::array<int16_t, 256> table;
+  for (int k = 0; k < 256; ++k) {
+    const double rise = line(k) - low;
+    const double bent = span > 0 ? std::pow(rise / span, double{parameters.gamma}) * span : 0;
+    table[k] = rise == 0 && parameters.gamma < 0 ? 255 : Saturate<uint8_t>(bent + low + 0.5);
+  }
+  return table;
+}
+
+Status BCGLookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
+                     GRImage_struct* destination, const BCGParameters& parameters) {
+  if (source->type != OVRA_IMAGE_U8) return kTypeNotSupported;
+  return LookupImageCore(source, mask, destination, BuildBCGTable(parameters));
+}
+
+Status ColorBCGLookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
+                          GRImage_struct* destination, const BCGParameters& red,
+                          const BCGParameters& green, const BCGParameters& blue) {
+  if (source->type != OVRA_IMAGE_RGB32) return kTypeNotSupported;
+  const auto reds = BuildBCGTable(red), greens = BuildBCGTable(green), blues = BuildBCGTable(blue);
+  const auto correct = [r = reds.data(), g = greens.data(), b = blues.data()](RGB_struct pixel) {
+    return RGB_struct{uint8_t(b[pixel.blue]), uint8_t(g[pixel.green]), uint8_t(r[pixel.red]),
+                      pixel.alpha};
+  };
+  return StatusOf([&] {
+    TransformUnderMask(source, mask, destination, [&](const PixelOperationRecord& record) {
+      MapUnderMask<RGB_struct>(record, correct);
+    });
+  });
+}
+
+Status InverseImpl(const GRImage_struct* source, const GRImage_struct* mask,
+                   GRImage_struct* destination) {
+  if (destination->type != source->type) return kTypesDiffer;
+  return StatusOf([&] {
+    ForGreyType(source->type, [&]<class P>(P) {
+      using T = ValueOf<P>;
+      constexpr bool kFullScale = P::kType == OVRA_IMAGE_U8;
+      if (!kFullScale && MissesImage(mask, source)) return;
+      const auto [low, high] = OutputRangeOf(RecordOf({}, source, nullptr, nullptr));
+      const T sum = T(T(low) + T(high));  // may wrap around; the difference wraps back
+      const auto reflect = [&](const PixelOperationRecord& record) {
+        MapUnderMask<T>(record, [sum](T pixel) { return T(sum - pixel); });
+      };
+      TransformUnderMask(source, mask, destination, reflect,
+                         kFullScale ? Attributes::kOfSource : Attributes::kOfDestination);
+    });
+  });
+}

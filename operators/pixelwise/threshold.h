@@ -1,0 +1,24 @@
+// The manual threshold of grey images.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/services/images/images.h"
+
+// Both ends lie inside; a reversed range is empty. On an integer image the three numbers are
+// limited to the type's range and lose their fraction, and NaN counts as 0.
+struct ThresholdRange {
+  float rangeMin, rangeMax;
+  float newValue;
+  uint8_t useNewValue;  // 0: pixels inside keep their value
+};
+
+// Pixels outside the range become 0. A NaN pixel becomes 0 when the others get a new value, and
+// stays when they keep theirs.
+// `destination` has the source's type and takes its size and attributes; it may be the source.
+Status ThresholdImpl(const GRImage_struct* source, GRImage_struct* destination,
+                     const ThresholdRange& range);
+
+// Records the bits that `value` needs, at least 8, as the depth of an I16 or U16 image. A value of
+// 0 changes nothing, and an I16 image without a depth stays without one.
+Status FitBitDepthToValue(GRImage_struct* image, int32_t value);

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <span>
+
+#include "calibration/view/view.h"
+#include "operators/statistics/quantify.h"
+
+// For a calibration that is not linear: sets the area of each region with pixels to the real-world
+// area of its label's particles, and clears `calibrationValid` where that does not hold.
+Status QuantifyRegionAreasCalibrated(const GRImage_struct* labels, const ImageCalibrationView& view,
+                                     std::span<QuantifyReport2> regions);

@@ -1,0 +1,134 @@
+// Objects are cloned, told their image and released outside the mutex: they may call back.
+#include "platform/services/attachments/attachments.h"
+
+#include "platform/services/attachments/attached_data.h"
+
+namespace {
+
+// Leaves out the classes that refuse to be cloned.
+AttachedObjects ClonesFor(GRImage_struct* image, const AttachedObjects& originals) {
+  AttachedObjects clones;
+  for (const AttachedObject& original : originals) {
+    IImageExtraInfo* clone = nullptr;
+    const Status status = StatusOf([&] { ThrowIfFailed(original.object->Clone(&clone)); });
+    if (status == kGeneralFailure) continue;
+    ThrowIfError(status);
+    if (!clone) continue;
+    clones.push_back(
+        PrepareToAttach(image, original.classId, ComPtr<IImageExtraInfo>::Adopt(clone)));
+  }
+  return clones;
+}
+
+}  // namespace
+
+AttachedObject PrepareToAttach(GRImage_struct* image, const GUID& classId,
+                               ComPtr<IImageExtraInfo> object) {
+  uint16_t traits = 0, traits2 = 0;
+  ThrowIfFailed(object->SetImage(image));
+  (void)object->GetTraits(&traits);  // a class that does not say has neither trait
+  (void)object->GetTraits2(&traits2);
+  return {classId, std::move(object), traits == kTraitSet, traits2 == kTraitSet};
+}
+
+AttachedObjects ObjectsOf(const ImageAttachments& attachments) {
+  AttachedObjects objects;
+  attachments.Inspect([&](const AttachedData& data) { objects = data.objects; });
+  return objects;
+}
+
+ImageAttachments::~ImageAttachments() { delete data_.exchange(nullptr); }
+
+void ImageAttachments::Inspect(FunctionRef<void(const AttachedData&)> body) const {
+  if (!HasData()) return;
+  const std::lock_guard lock(mutex_);
+  if (const AttachedData* data = data_) body(*data);
+}
+
+void ImageAttachments::Edit(FunctionRef<void(AttachedData&)> body) {
+  const std::lock_guard lock(mutex_);
+  if (!HasData()) data_ = new AttachedData;
+  body(*data_);
+}
+
+Status ImageAttachments::CopyAsAttributes(const ImageAttachments& source) {
+  return CopyFrom(source, /*keepOthers=*/true);
+}
+
+Status ImageAttachments::Duplicate(const ImageAttachments& source) {
+  const Status status = CopyFrom(source, /*keepOthers=*/false);
+  if (status == kSuccess) NoteInfoMatchesPixels();
+  return status;
+}
+
+Status ImageAttachments::CopyFrom(const ImageAttachments& source, bool keepOthers) {
+  if (&source == this || (!source.HasData() && !HasData())) return kSuccess;
+  return StatusOf([&] {
+    AttachedData original;
+    source.Inspect([&](const AttachedData& data) { original = data; });
+    AttachedObjects objects = ClonesFor(owner_, original.objects);
+    Edit([&](AttachedData& data) {
+      for (const AttachedObject& own : data.objects) {
+        if (keepOthers && !own.isCalibration && !FindClass(objects, own.classId)) {
+          objects.push_back(own);
+        }
+      }
+      for (const DisposalMark& mark : original.marks) data.Mark(mark);
+      data.dropOverlay |= original.dropOverlay;
+      data.objects.swap(objects);
+      data.annotations = std::move(original.annotations);
+    });
+  });
+}
+
+void ImageAttachments::Swap(ImageAttachments& other) {
+  if (&other == this) return;
+  NotePixelsWritten();
+  other.NotePixelsWritten();
+  if (!HasData() && !other.HasData()) return;
+  {
+    const std::scoped_lock lock(mutex_, other.mutex_);
+    data_ = other.data_.exchange(data_);
+  }
+  TellObjectsTheirImage();
+  other.TellObjectsTheirImage();
+}
+
+void ImageAttachments::TellObjectsTheirImage() {
+  for (size_t i = 0;; ++i) {  // one by one, because a swap must not fail for want of memory
+    ComPtr<IImageExtraInfo> object;
+    Inspect([&](const AttachedData& data) {
+      if (i < data.objects.size()) object = data.objects[i].object;
+    });
+    if (!object) return;
+    (void)StatusOf([&] { object->SetImage(owner_); });
+  }
+}
+
+void ImageAttachments::ShiftOverlay(int dx, int dy) {
+  if (!HasData()) return;
+  Edit([&](AttachedData& data) {
+    data.annotations.overlay.Transform({.dx = double(dx), .dy = double(dy)});
+  });
+}
+
+void ImageAttachments::DropOutdated() {
+  const bool pixelsChanged = (pixelsWritten_ || !infoWritten_) && !keepAll_;
+  for (bool done = false; !done;) {  // one by one, for the same reason
+    ComPtr<IImageExtraInfo> dropped;
+    Edit([&](AttachedData& data) {
+      const auto outdated = std::ranges::find_if(data.objects, [&](const AttachedObject& entry) {
+        const DisposalMark* mark = FindClass(data.marks, entry.classId);
+        return mark ? mark->drop : pixelsChanged && entry.learntFromPixels;
+      });
+      done = outdated == data.objects.end();
+      if (done) {
+        data.marks.clear();
+        if (std::exchange(data.dropOverlay, false)) data.annotations.overlay = {};
+      } else {
+        dropped = std::move(outdated->object);
+        data.objects.erase(outdated);
+      }
+    });
+  }
+}

@@ -1,0 +1,82 @@
+// What an image carries besides its pixels: learnt objects, the overlay and custom data.
+//
+// This is the side that the image object sees. The library uses extra_info.h, custom_data.h and
+// overlays.h. An image that carries nothing pays neither an allocation nor a mutex.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "ovra/types.h"
+#include "platform/function_ref.h"
+#include "platform/services/runtime/status.h"
+
+struct AttachedData;
+
+// Has a mutex of its own, because objects are also attached to images that are held for reading.
+class ImageAttachments {
+ public:
+  explicit ImageAttachments(GRImage_struct* owner) : owner_(owner) {}
+  ~ImageAttachments();
+  ImageAttachments(const ImageAttachments&) = delete;
+  ImageAttachments& operator=(const ImageAttachments&) = delete;
+
+  // Calibration, overlay and custom data become the source's, even where it has none. Other
+  // objects are cloned over those of the same class, and the rest stay. The source's marks are
+  // added. A clone that fails changes nothing.
+  Status CopyAsAttributes(const ImageAttachments& source);
+  // Becomes a copy of the source. Call it after the pixels were copied: the copy keeps what was
+  // learnt from them until they change again.
+  Status Duplicate(const ImageAttachments& source);
+  // Marks change places too, and the pixels of both count as written.
+  void Swap(ImageAttachments& other);
+  // Moves the overlay by whole pixels, for an image that was cut out of another.
+  void ShiftOverlay(int dx, int dy);
+
+  // What happened under the write lock now held. One under which nothing was noted counts as a
+  // write of the pixels, since extensions write through the header's address.
+  void NotePixelsWritten() { Raise(pixelsWritten_); }
+  void NoteInfoWritten() { Raise(infoWritten_); }
+  void KeepAll() { Raise(keepAll_); }
+  // The objects belong to the pixels as they are now.
+  void NoteInfoMatchesPixels() {
+    pixelsWritten_.store(false, std::memory_order_relaxed);
+    NoteInfoWritten();
+  }
+
+  // The outermost write lock begins: what was noted under no lock or a read lock is void.
+  void BeginWriteLock() { ForgetNotes(); }
+  // It ends: drops what is marked and, if the pixels were written, what was learnt from them.
+  void EndWriteLock() {
+    if (HasData()) DropOutdated();
+    ForgetNotes();
+  }
+
+  // Both run `body` under the mutex, so it must not call back. Inspect leaves the call out when
+  // nothing was ever attached.
+  void Inspect(FunctionRef<void(const AttachedData&)> body) const;
+  void Edit(FunctionRef<void(AttachedData&)> body);
+  bool HasData() const { return data_.load(std::memory_order_acquire) != nullptr; }
+
+ private:
+  // Workers of a parallel loop note writes too: only the first one dirties the cache line.
+  static void Raise(std::atomic<bool>& flag) {
+    if (!flag.load(std::memory_order_relaxed)) flag.store(true, std::memory_order_relaxed);
+  }
+  void ForgetNotes() {
+    pixelsWritten_.store(false, std::memory_order_relaxed);
+    infoWritten_.store(false, std::memory_order_relaxed);
+    keepAll_.store(false, std::memory_order_relaxed);
+  }
+  Status CopyFrom(const ImageAttachments& source, bool keepOthers);
+  void DropOutdated();
+  void TellObjectsTheirImage();
+
+  GRImage_struct* owner_;
+  mutable std::mutex mutex_;
+  std::atomic<AttachedData*> data_ = nullptr;  // owned; made by the first Edit
+  std::atomic<bool> pixelsWritten_ = false, infoWritten_ = false, keepAll_ = false;
+};
+
+// `image` must be a live image.
+ImageAttachments& AttachmentsOf(const GRImage_struct* image);

@@ -1,0 +1,121 @@
+#include "platform/services/attachments/overlays.h"
+
+#include <cmath>
+
+#include "platform/services/attachments/attached_data.h"
+#include "platform/services/regions/angles.h"
+
+namespace {
+
+// Neither image gets storage for attachments because of an overlay that is not there.
+Status ReplaceOverlay(const GRImage_struct* source, GRImage_struct* destination,
+                      FunctionRef<OverlayMatrix()> matrix) {
+  return StatusOf([&] {
+    Overlay overlay = OverlayOf(source);
+    ImageAttachments& attachments = CheckedAttachmentsOf(destination);
+    overlay.Transform(matrix());
+    attachments.NoteInfoWritten();
+    if (overlay.groups.empty() && !attachments.HasData()) return;
+    attachments.Edit([&](AttachedData& data) { data.annotations.overlay = std::move(overlay); });
+  });
+}
+
+OverlayMatrix Translation(double dx, double dy) { return {.dx = dx, .dy = dy}; }
+
+// About the origin; exact for whole quarter turns.
+OverlayMatrix Rotation(double degrees) {
+  const double radians = ToRadians(degrees);
+  double cos = std::cos(radians), sin = std::sin(radians);
+  if (std::fmod(degrees, 90) == 0) {
+    cos = std::round(cos);
+    sin = std::round(sin);
+  }
+  return {cos, sin, 0, -sin, cos, 0};
+}
+
+PointDouble CentreOf(const ImageInfo* image) {
+  return {(image->width - 1) / 2.0, (image->height - 1) / 2.0};
+}
+
+}  // namespace
+
+Overlay OverlayOf(const GRImage_struct* image) {
+  Overlay overlay;
+  ThrowIfError(InspectAnnotations(image, [&](const Annotations& a) { overlay = a.overlay; }));
+  return overlay;
+}
+
+Status AddOverlayItem(GRImage_struct* image, OverlayItem item, std::string_view group) {
+  return EditAnnotations(image, [&](Annotations& annotations) {
+    std::vector<OverlayGroup>& groups = annotations.overlay.groups;
+    auto found = std::ranges::find(groups, group, &OverlayGroup::name);
+    if (found == groups.end()) found = groups.insert(found, {std::string(group)});
+    found->items.push_back(std::move(item));
+  });
+}
+
+Status OverlayLine(GRImage_struct* image, Point_struct from, Point_struct to, RGB_struct color,
+                   uint32_t width, std::string_view group) {
+  return StatusOf([&] {
+    const PointDouble a{double(from.x), double(from.y)}, b{double(to.x), double(to.y)};
+    return AddOverlayItem(
+        image, {OverlayShape::kPolyline, {a, b}, color, OverlayFill::kOutline, std::max(width, 1u)},
+        group);
+  });
+}
+
+Status OverlayRect(GRImage_struct* image, const RectBounds& box, OverlayFill fill, RGB_struct color,
+                   std::string_view group) {
+  return StatusOf([&] {
+    const PointDouble first{double(box.left), double(box.top)};
+    const PointDouble last{box.right - 1.0, box.bottom - 1.0};
+    return AddOverlayItem(image, {OverlayShape::kRect, {first, last}, color, fill}, group);
+  });
+}
+
+Status ClearOverlays(GRImage_struct* image, OverlayGroupNames groups) {
+  return EditAnnotations(image, [&](Annotations& annotations) {
+    std::erase_if(annotations.overlay.groups, [&](const OverlayGroup& group) {
+      return groups.empty() || std::ranges::count(groups, group.name) > 0;
+    });
+  });
+}
+
+Status ScaleImOverlays(GRImage_struct* image, double xFactor, double yFactor) {
+  return ReplaceOverlay(image, image, [&] { return OverlayMatrix{.xx = xFactor, .yy = yFactor}; });
+}
+
+Status CopyAllImageOverlays(const GRImage_struct* source, GRImage_struct* destination) {
+  return ShiftAndDuplicateImOverlays(source, destination, {0, 0});
+}
+
+Status ShiftAndDuplicateImOverlays(const GRImage_struct* source, GRImage_struct* destination,
+                                   Point_struct shift) {
+  return ReplaceOverlay(source, destination, [&] { return Translation(shift.x, shift.y); });
+}
+
+Status RotateAndDuplicateImOverlays(const GRImage_struct* source, GRImage_struct* destination,
+                                    float degrees, bool keepSize, int xOffset, int yOffset) {
+  return ReplaceOverlay(source, destination, [&] {
+    const PointDouble to = CentreOf(destination);
+    // A quarter turn maps centre to centre exactly, while its offsets have lost half a pixel.
+    const bool quarterTurn = !keepSize && std::abs(std::fmod(degrees, 180.f)) == 90;
+    const PointDouble from =
+        quarterTurn ? CentreOf(source) : PointDouble{to.x + xOffset, to.y + yOffset};
+    return Translation(-from.x, -from.y).Then(Rotation(degrees)).Then(Translation(to.x, to.y));
+  });
+}
+
+Status SymmetryAndDuplicateImOverlays(const GRImage_struct* source, GRImage_struct* destination,
+                                      uint32_t axis) {
+  return ReplaceOverlay(source, destination, [&] {
+    const double right = destination->width - 1, bottom = destination->height - 1;
+    const OverlayMatrix mirrors[] = {{1, 0, 0, 0, -1, bottom},
+                                     {-1, 0, right, 0, 1, 0},
+                                     {-1, 0, right, 0, -1, bottom},
+                                     {0, 1, 0, 1, 0, 0},
+                                     {0, -1, right, -1, 0, bottom}};
+    ThrowUnless(axis < std::size(mirrors), kBadSymmetryAxis);
+    return mirrors[axis];
+  });
+}

@@ -1,0 +1,132 @@
+#include "platform/services/attachments/stored_attachments.h"
+
+#include "platform/services/attachments/attached_data.h"
+#include "platform/services/attachments/exchange.h"
+#include "platform/services/runtime/encoding.h"
+
+namespace Lumeno {
+
+static void ExchangeFields(PropertyExchange& exchange, GUID& id) {
+  exchange(id.d1, id.d2, id.d3, id.d4);
+}
+
+static void ExchangeFields(PropertyExchange& exchange, OverlayItem& item) {
+  auto& [blue, green, red, alpha] = item.color;
+  auto& [xx, xy, dx, yx, yy, dy] = item.matrix;
+  exchange(item.shape, item.points, blue, green, red, alpha, item.fill, item.width);
+  exchange(item.startAngle, item.endAngle, xx, xy, dx, yx, yy, dy);
+  if (!exchange.IsLoading()) return;
+  const bool hasBox = item.shape >= OverlayShape::kRect;
+  ThrowUnless(item.shape <= OverlayShape::kLast && (!hasBox || item.points.size() == 2),
+              kBadFileFormat);
+}
+
+static void ExchangeFields(PropertyExchange& exchange, OverlayGroup& group) {
+  exchange(group.name, group.properties, group.items);
+}
+
+static void ExchangeFields(PropertyExchange& exchange, Overlay& overlay) {
+  constexpr uint32_t kVersion = 1;
+  uint32_t version = kVersion;
+  exchange(version);
+  ThrowUnless(version <= kVersion, kDataTooNew);
+  exchange(overlay.groups);
+}
+
+}  // namespace Lumeno
+
+namespace {
+
+using Bytes = StoredAttachments::Bytes;
+using Lumeno::LoadFromBytes;
+using Lumeno::SaveToBytes;
+
+void CheckLength(size_t bytes) { ThrowUnless(bytes <= INT32_MAX, kSignedCountTooLarge); }
+
+// Empty for an object that is not stored.
+Bytes SaveObject(const GRImage_struct* image, AttachedObject& entry) {
+  uint32_t size = 0, version = 0;
+  ThrowIfFailed(entry.object->GetSize(&size, VersionMode::kWritten));
+  if (size == 0) return {};
+  ThrowIfFailed(entry.object->GetVersion(&version, VersionMode::kWritten));
+  Bytes bytes = SaveToBytes(entry.classId, version);
+  const size_t header = bytes.size();
+  CheckLength(header + size);
+  bytes.resize(header + size);
+  uint8_t* end = bytes.data() + bytes.size();
+  ThrowIfFailed(entry.object->Save(const_cast<GRImage_struct*>(image), &bytes[header], &end));
+  ThrowUnless(end == bytes.data() + bytes.size(), kInternalError);
+  return bytes;
+}
+
+void LoadObject(GRImage_struct* image, const Bytes& bytes) {
+  GUID classId{};
+  uint32_t version = 0;
+  const std::span<const uint8_t> block = LoadFromBytes(bytes, classId, version);
+  void* created = nullptr;
+  const HRESULT result =
+      ZRLumenoCreateInstance(classId, nullptr, IImageExtraInfo::kInterfaceId, &created);
+  if (result == REGDB_E_CLASSNOTREG) return;
+  ThrowIfFailed(result);
+  const auto object = ComPtr<IImageExtraInfo>::Adopt(static_cast<IImageExtraInfo*>(created));
+  ThrowIfError(SetExtraInfo(image, classId, object.get()));  // some look themselves up in Load
+  try {
+    const uint8_t* end = block.data() + block.size();
+    ThrowIfFailed(object->Load(image, block.data(), version, &end));
+  } catch (...) {
+    (void)SetExtraInfo(image, classId, nullptr);
+    throw;
+  }
+}
+
+Annotations ParseAnnotations(const StoredAttachments& stored) {
+  Annotations annotations;
+  ThrowUnless(stored.stringEncoding <= uint32_t(StringEncoding::kUtf8), kBadFileFormat);
+  annotations.stringEncoding = stored.stringEncoding;
+  if (!stored.overlay.empty()) LoadFromBytes(stored.overlay, annotations.overlay);
+  for (const Bytes& entry : stored.customEntries) {
+    std::string key;
+    const std::span<const uint8_t> data = LoadFromBytes(entry, key);
+    ThrowUnless(key.find('\0') == key.npos, kBadFileFormat);
+    annotations.customData[key].assign(data.begin(), data.end());
+  }
+  return annotations;
+}
+
+void StoreAnnotations(const Annotations& annotations, StoredAttachments& stored) {
+  stored.stringEncoding = annotations.stringEncoding;
+  if (!annotations.overlay.groups.empty()) {
+    stored.overlay = SaveToBytes(const_cast<Overlay&>(annotations.overlay));
+    CheckLength(stored.overlay.size());
+  }
+  for (const auto& [key, data] : annotations.customData) {
+    Bytes& entry = stored.customEntries.emplace_back(SaveToBytes(const_cast<std::string&>(key)));
+    CheckLength(entry.size() + data.size());
+    entry.insert(entry.end(), data.begin(), data.end());
+  }
+}
+
+}  // namespace
+
+Status SaveAttachments(const GRImage_struct* image, StoredAttachments* stored) {
+  *stored = {};
+  return StatusOf([&] {
+    ThrowIfError(
+        InspectAnnotations(image, [&](const Annotations& a) { StoreAnnotations(a, *stored); }));
+    for (AttachedObject& entry : ObjectsOf(AttachmentsOf(image))) {
+      Bytes bytes = SaveObject(image, entry);
+      if (!bytes.empty()) stored->objects.push_back(std::move(bytes));
+    }
+  });
+}
+
+Status LoadAttachments(GRImage_struct* image, const StoredAttachments& stored) {
+  return StatusOf([&] {
+    ImageAttachments& attachments = CheckedAttachmentsOf(image);
+    AttachedData fresh;
+    fresh.annotations = ParseAnnotations(stored);
+    attachments.Edit([&](AttachedData& data) { std::swap(data, fresh); });
+    for (const Bytes& object : stored.objects) LoadObject(image, object);
+    attachments.NoteInfoMatchesPixels();
+  });
+}

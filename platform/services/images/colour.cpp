@@ -1,0 +1,236 @@
+#include "platform/services/images/colour.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <numbers>
+
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/images/rows.h"
+#include "platform/services/regions/angles.h"
+
+namespace {
+
+// These decimal values, not the exact ones, decide on which side of a step a hue falls.
+constexpr double kRoot3 = 1.732050807569;
+constexpr double kHuesPerRadian = 40.743666543153;
+
+constexpr int kByteTo16 = 257;
+// Moving this many bytes takes as long as converting one pixel.
+constexpr size_t kBytesWorthAPixel = 32;
+
+// The differences are on the 16-bit scale.
+double HueOf(int redMinusGreen, int greenMinusBlue) {
+  const double x = 2 * redMinusGreen + greenMinusBlue, y = kRoot3 * greenMinusBlue;
+  double angle = x != 0 ? std::atan(y / x) : y > 0 ? kDecimalHalfPi : y < 0 ? -kDecimalHalfPi : 0;
+  if (x < 0 || y < 0) angle += x < 0 ? kDecimalPi : kDecimalTwoPi;
+  return std::min(angle * kHuesPerRadian + 0.5, 255.0);
+}
+
+// On either scale. The quotient of bytes is exact in single precision, which vectorises.
+template <class Number>
+KERNEL_INLINE int SaturationOf(int red, int green, int blue) {
+  const int sum = red + green + blue, low = std::min(red, std::min(green, blue));
+  const int greyness = int(Number(765 * low) / Number(std::max(sum, 1)));
+  return sum == 0 ? 0 : 255 - greyness;
+}
+
+// A hue depends only on two differences of channels, so a table replaces the arc tangent exactly.
+class HueTable {
+ public:
+  static constexpr int kSide = 511;
+
+  HueTable() {
+    for (int i = 0; i < kSide; ++i) {
+      for (int j = 0; j < kSide; ++j) {
+        hues_[i][j] = uint8_t(HueOf((i - 255) * kByteTo16, (j - 255) * kByteTo16));
+      }
+    }
+  }
+  uint8_t operator()(RGB_struct p) const {
+    return hues_[p.red - p.green + 255][p.green - p.blue + 255];
+  }
+
+ private:
+  uint8_t hues_[kSide][kSide];
+};
+
+// How a hue divides full saturation s among the channels: each has the share (1 + s * lean) / 3.
+using HueLean = std::array<double, 3>;  // red, green, blue
+
+const std::array<HueLean, 256>& HueLeans() {
+  static const auto leans = [] {
+    constexpr double kSector = 2 * std::numbers::pi / 3;
+    std::array<HueLean, 256> all;
+    for (int hue = 0; hue < 256; ++hue) {
+      const int sector = std::min(int(hue / kHuesPerRadian / kSector), 2);
+      const double angle = hue / kHuesPerRadian - sector * kSector;
+      const double high = std::cos(angle) / std::cos(kSector / 2 - angle);
+      all[hue][sector] = high;
+      all[hue][(sector + 1) % 3] = 1 - high;
+      all[hue][(sector + 2) % 3] = -1;
+    }
+    return all;
+  }();
+  return leans;
+}
+
+// 0xAAHHSSLL to 0xAARRGGBB.
+KERNEL_INLINE uint32_t ToRGB(uint32_t pixel, const HueLean& lean) {
+  const double saturation = int(pixel >> 8 & 255) * (1.0 / 255);
+  const double red = 1 + saturation * lean[0], green = 1 + saturation * lean[1],
+               blue = 1 + saturation * lean[2];
+  const double scale = int(pixel & 255) / (0.299 * red + 0.587 * green + 0.114 * blue);
+  const auto channel = [=](double share) { return std::min(int(scale * share + 0.5), 255); };
+  return (pixel & 0xFF000000) | channel(red) << 16 | channel(green) << 8 | channel(blue);
+}
+
+// The look-ups come first, block by block, so that the arithmetic vectorises.
+void RowToRGB(Plane<const HSL_struct> in, Plane<RGB_struct> out) {
+  constexpr int kBlock = 256;
+  const auto& leanOf = HueLeans();
+  HueLean leans[kBlock];
+  for (int left = 0, count; left < out.width; left += count) {
+    count = std::min(kBlock, out.width - left);
+    for (int x = 0; x < count; ++x) leans[x] = leanOf[in(left + x, 0).hue];
+    MapPixels(
+        PlaneAs<uint32_t>(out.part(left, 0, count, 1)),
+        [](uint32_t pixel, const HueLean& lean) { return ToRGB(pixel, lean); },
+        PlaneAs<const uint32_t>(in.part(left, 0, count, 1)), Plane<HueLean>{leans});
+  }
+}
+
+// Hexcone hues run from 0 to 65535.
+constexpr int kSixth = 10922, kGreenHue = 21845, kCyanHue = 32767, kBlueHue = 43690;
+
+ColorTriple RGBToHexcone(ColorTriple rgb, int32_t mode) {
+  const int red = rgb.plane1 * kByteTo16, green = rgb.plane2 * kByteTo16,
+            blue = rgb.plane3 * kByteTo16;
+  const auto [low, high] = std::minmax({red, green, blue});
+  const int spread = high - low, sum = high + low;
+  int hue = 0, saturation = 0;
+  if (spread > 0) {
+    saturation = int((uint32_t(spread) << 16) / uint32_t(sum > 65535 ? 131072 - sum : sum));
+    hue = red == high     ? (green - blue) * kSixth / spread
+          : green == high ? (blue - red) * kSixth / spread + kGreenHue
+                          : (red - green) * kSixth / spread + kBlueHue;
+    if (hue < 0) hue += 65536;
+  }
+  const auto byte = [](int value) { return uint8_t((value + kByteTo16 / 2) / kByteTo16); };
+  return {byte(hue), byte(saturation), byte(mode == kColorHexconeValue ? high : sum / 2)};
+}
+
+// Half the distance of the largest and the smallest channel.
+int HalfChroma(uint32_t saturation, uint32_t level, int32_t mode) {
+  if (mode == kColorHexconeLightness) return std::min(level, 65536 - level) * saturation >> 16;
+  return 2 * level > saturation + 65536 ? (65536 - level) * saturation / (65536 - saturation)
+                                        : level * saturation / (saturation + 65536);
+}
+
+ColorTriple HexconeToRGB(ColorTriple colour, int32_t mode) {
+  const int hue = colour.plane1 * kByteTo16, level = colour.plane3 * kByteTo16;
+  const int chroma = 2 * HalfChroma(colour.plane2 * kByteTo16, level, mode);
+  const int bottom = level - (mode == kColorHexconeValue ? chroma : chroma / 2);
+  const auto ramp = [&](int step) {
+    return Saturate<uint8_t>((bottom + chroma * step / kSixth) >> 8);
+  };
+  const uint8_t low = ramp(0), high = ramp(kSixth);
+  if (hue <= kSixth) return {high, ramp(hue), low};
+  if (hue <= kGreenHue) return {ramp(kGreenHue - hue), high, low};
+  if (hue <= kCyanHue) return {low, high, ramp(hue - kGreenHue)};
+  if (hue <= kBlueHue) return {low, ramp(kBlueHue - hue), high};
+  if (hue <= kBlueHue + kSixth) return {ramp(hue - kBlueHue), low, high};
+  return {high, low, ramp(65536 - hue)};
+}
+
+void RequireByteMode(int32_t mode) {
+  ThrowUnless(mode >= kColorRGB && mode <= kColorHexconeLightness, kBadColorMode);
+}
+
+void ToIntegers(const void* triples, size_t count, int32_t mode, void* integers) {
+  for (size_t i = 0; i < count; ++i) {
+    const auto [red, green, blue] = TripleToRGB(static_cast<const ColorTriple*>(triples)[i], mode);
+    static_cast<uint32_t*>(integers)[i] = red << 16 | green << 8 | blue;
+  }
+}
+
+}  // namespace
+
+HSLComponents RGBToHSLComponents(uint32_t red, uint32_t green, uint32_t blue) {
+  return {HueOf(int(red - green), int(green - blue)), uint32_t(SaturationOf<int>(red, green, blue)),
+          (299 * red + 587 * green + 114 * blue + 128000) / 257000};
+}
+
+HSL_struct RGBToHSLPixel(RGB_struct pixel) {
+  const auto [hue, saturation, lightness] =
+      RGBToHSLComponents(pixel.red * kByteTo16, pixel.green * kByteTo16, pixel.blue * kByteTo16);
+  return {uint8_t(lightness), uint8_t(saturation), uint8_t(hue), pixel.alpha};
+}
+
+RGB_struct ConvertHSLtoRGB(HSL_struct pixel) {
+  return std::bit_cast<RGB_struct>(ToRGB(std::bit_cast<uint32_t>(pixel), HueLeans()[pixel.hue]));
+}
+
+void RGBToHSLPixels(Plane<const RGB_struct> in, Plane<HSL_struct> out) {
+  static const HueTable hueOf;
+  // Whole words vectorise far better than records of four bytes.
+  const auto allButHue = [](uint32_t pixel) {
+    const int red = pixel >> 16 & 255, green = pixel >> 8 & 255, blue = pixel & 255;
+    return (pixel & 0xFF000000) | SaturationOf<float>(red, green, blue) << 8 |
+           LightnessOf(red, green, blue);
+  };
+  SpreadRows(out.height, out.width * kBytesWorthAPixel, [&](int begin, int end) {
+    for (int y = begin; y < end; ++y) {
+      MapPixels(PlaneAs<uint32_t>(out.rows(y, y + 1)), allButHue,
+                PlaneAs<const uint32_t>(in.rows(y, y + 1)));
+      const RGB_struct* from = in.row(y);
+      for (HSL_struct& pixel : out.line(y)) pixel.hue = hueOf(*from++);
+    }
+  });
+}
+
+void HSLToRGBPixels(Plane<const HSL_struct> in, Plane<RGB_struct> out) {
+  SpreadRows(out.height, out.width * kBytesWorthAPixel, [&](int begin, int end) {
+    for (int y = begin; y < end; ++y) RowToRGB(in.rows(y, y + 1), out.rows(y, y + 1));
+  });
+}
+
+ColorTriple TripleFromRGB(ColorTriple rgb, int32_t mode) {
+  RequireByteMode(mode);
+  if (mode == kColorRGB) return rgb;
+  if (mode != kColorHSL) return RGBToHexcone(rgb, mode);
+  const HSL_struct pixel = RGBToHSLPixel({rgb.plane3, rgb.plane2, rgb.plane1, 0});
+  return {pixel.hue, pixel.saturation, pixel.lightness};
+}
+
+ColorTriple TripleToRGB(ColorTriple colour, int32_t mode) {
+  RequireByteMode(mode);
+  if (mode == kColorRGB) return colour;
+  if (mode != kColorHSL) return HexconeToRGB(colour, mode);
+  const RGB_struct pixel = ConvertHSLtoRGB({colour.plane3, colour.plane2, colour.plane1, 0});
+  return {pixel.red, pixel.green, pixel.blue};
+}
+
+Status ColorToInteger(ColorTriple colour, const Array1D* list, const Array2D* table, int32_t mode,
+                      uint32_t* integer, Array1D* integerList, Array2D* integerTable) {
+  return StatusOf([&] {
+    RequireByteMode(mode);
+    if (integer) ToIntegers(&colour, 1, mode, integer);
+    if (list && integerList) {
+      const size_t count = ElementsOf<ColorTriple>(list).size();
+      uint32_t* integers = ResizedElements<uint32_t>(integerList, count);
+      ToIntegers(ElementsOf<ColorTriple>(list).data(), count, mode, integers);
+    }
+    if (table && integerTable) {
+      uint32_t rows, columns;
+      const void* triples;
+      void* integers;
+      ThrowIfError(GetArray2DSize(table, &rows, &columns));
+      ThrowIfError(ResizeArray2D(integerTable, sizeof(uint32_t), rows, columns));
+      ThrowIfError(GetConstArray2DPtr(table, &triples));
+      ThrowIfError(GetArray2DPtr(integerTable, &integers));
+      ToIntegers(triples, size_t{rows} * columns, mode, integers);
+    }
+  });
+}

@@ -1,0 +1,22 @@
+// The live images, scratch left out, and their names.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "platform/services/images/images.h"
+#include "platform/services/runtime/arrays.h"
+
+struct ListedImage {
+  char name[80];
+  uint32_t type, width, height, border;
+};
+
+// Fills the array with a ListedImage for each image, oldest first. Waits for running writers.
+Status GetAllImageInfo(Array1D* images);
+
+// Empty when the image has none. No lock is needed for either call.
+std::string GetImageName(const GRImage_struct* image);
+// Keeps the first 79 characters.
+Status SetImageName(GRImage_struct* image, std::string_view name);

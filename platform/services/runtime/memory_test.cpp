@@ -1,0 +1,57 @@
+#include "platform/services/runtime/memory.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "platform/services/runtime/arrays.h"
+
+namespace {
+
+Status CountDisposal(void* block, void* counter) {
+  ++*static_cast<std::atomic<int>*>(counter);
+  return DisposeMemory(block);
+}
+
+TEST(Memory, ARefusedSizeLeavesNullOrTheOldBlock) {
+  void* block = this;
+  EXPECT_EQ(AllocateMemory(&block, UINT64_MAX), kOutOfMemory);
+  EXPECT_EQ(block, nullptr);
+  ASSERT_EQ(AllocateMemory(&block, 0), kSuccess);
+  ASSERT_NE(block, nullptr);
+  const void* old = block;
+  EXPECT_EQ(ReallocateMemory(&block, UINT64_MAX), kOutOfMemory);
+  EXPECT_EQ(block, old);
+  EXPECT_EQ(DisposeObject(block), kSuccess);
+  EXPECT_EQ(DisposeObject(nullptr), kSuccess);
+}
+
+TEST(Memory, AnArrayThatIsFreedDirectlyLosesItsProcedure) {
+  Array1D* array;
+  ASSERT_EQ(NewArray1D(&array), kSuccess);
+  ASSERT_EQ(RegisterDisposeProc(array, nullptr, CountDisposal), kSuccess);
+  EXPECT_EQ(FindDisposeProc(array), &CountDisposal);
+  EXPECT_EQ(DisposeArray1D(array), kSuccess);
+  EXPECT_EQ(FindDisposeProc(array), nullptr);
+}
+
+TEST(MemoryThreads, EachProcedureRunsOnceAndOnlyForItsBlock) {
+  std::atomic<int> disposals = 0;
+  std::vector<std::jthread> threads(8);
+  for (std::jthread& thread : threads) {
+    thread = std::jthread([&] {
+      for (int i = 0; i < 2000; ++i) {
+        void* block;
+        ASSERT_EQ(AllocateMemory(&block, 16), kSuccess);
+        if (i % 2) ThrowIfError(RegisterDisposeProc(block, &disposals, CountDisposal));
+        ASSERT_EQ(DisposeObject(block), kSuccess);
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(disposals, 8 * 1000);
+}
+
+}  // namespace

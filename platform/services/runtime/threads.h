@@ -1,0 +1,57 @@
+// Thread tags, the number of cores, and the one place where work is spread over them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/function_ref.h"
+#include "platform/services/runtime/status.h"
+
+// Who called the library on this thread. It stays after the call.
+enum class ThreadTag : uint32_t { kC = 0, kHost = 1 };
+
+// kC also puts the thread's string encoding back to its default.
+void SetThreadCore(ThreadTag tag);
+// How the functions of the graphical environment begin.
+inline void GW_SetThreadCore() { SetThreadCore(ThreadTag::kHost); }
+ThreadTag GetThreadCore();
+
+enum class WorkClass : uint32_t {
+  kGeneral = 13,
+  kParticles = 15,
+  kStatistics = 17,  // also symmetry, similarity and classification
+  kMatching = 23,
+  kFlatField = 25,
+};
+
+// The logical processors that the process may use, and the default number of cores.
+uint32_t GetProcessorCount();
+// Has the scheduler count the processors, once; that count then stays. Each function below does
+// this by itself when it comes first.
+void EnsureTBBInitialized();
+// At least 1.
+uint32_t GetNumCores(WorkClass workClass = WorkClass::kGeneral);
+// 0 restores the default. Waits for running loops; returns the number now in force, 0 on failure.
+uint32_t SetNumCores(uint32_t requested);
+
+// Keeps the number of cores fixed while it lives. Holds nest.
+class [[nodiscard]] CoreCountHold {
+ public:
+  ~CoreCountHold();
+  CoreCountHold(const CoreCountHold&) = delete;
+
+ private:
+  CoreCountHold() = default;
+  friend CoreCountHold LockNumCoresForDuration();
+};
+CoreCountHold LockNumCoresForDuration();
+
+// Calls body(begin, end) on disjoint parts of [0, count), each of at most `grain` items, on all
+// cores, and waits. With one core there is one call, on this thread; an empty range has none.
+// The body must not throw. Library code uses frame/parallel.h.
+void RunOnCores(size_t count, size_t grain, FunctionRef<void(size_t, size_t)> body);
+
+// Whether rows that move `bytesPerRow` each, or cost as much, repay waking the other cores.
+inline bool IsWorthSpreading(int rows, size_t bytesPerRow) {
+  return rows > 1 && size_t(rows) * bytesPerRow >= size_t{1} << 20;
+}
