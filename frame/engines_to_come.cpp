@@ -13,7 +13,6 @@
 Status CopyCalibrationForSubimage(const GRImage_struct*, GRImage_struct*, Point_struct) {
   return ToCome();
 }
-Status FindCalibrationSource(const GRImage_struct*, const CalibrationSource**) { return ToCome(); }
 Status QuantifyRegionAreasCalibrated(const GRImage_struct*, const ImageCalibrationView&,
                                      std::span<QuantifyReport2>) {
   return ToCome();

@@ -1,15 +1,45 @@
+// Calibrations with known truth, for engines that take an ImageCalibrationView.
 #pragma once
 
 #include "calibration/view/view.h"
 
+// A perspective calibration unless a test changes `facts_`. Its real-world units are the pixels of
+// the corrected image.
+struct StandInCalibration : CalibrationSource {
+  StandInCalibration() {
+    facts_.kind = CalibrationKind::kPerspective;
+    facts_.axis.origin = {0, 0};
+  }
+
+  // In place; returns whether the calibration holds there.
+  virtual bool Transform(PointDouble& point, Towards direction) const = 0;
+
+  bool Convert(std::span<PointDouble> points, Towards direction, int32_t* valid) const final {
+    bool all = true;
+    for (PointDouble& point : points) {
+      const bool holds = Transform(point, direction);
+      if (valid) *valid++ = holds;
+      all &= holds;
+    }
+    return all;
+  }
+  bool IsInRegion(PointDouble pixel) const override {
+    return Transform(pixel, Towards::kRealWorld);
+  }
+  PointDouble FirstLearntPixel() const override { return {0, 0}; }
+
+  void SetLinear(bool linear) {
+    facts_.kind = linear ? CalibrationKind::kSimple : CalibrationKind::kPerspective;
+  }
+  using CalibrationSource::facts_;
+};
+
 // A calibration whose corrected image is the image moved by `shift`. It holds to the left of
 // `validBelowX` in the corrected image.
-struct ShiftedCalibration final : CalibrationSource {
+struct ShiftedCalibration final : StandInCalibration {
   explicit ShiftedCalibration(PointDouble by) : shift(by) {}
 
-  bool IsLinear() const override { return linear; }
-  uint32_t GetAxisDirection() const override { return 1; }
-  bool Transform(PointDouble& point, Towards direction, WorldUnits) const override {
+  bool Transform(PointDouble& point, Towards direction) const override {
     const bool toPixels = direction == Towards::kPixels;
     const double sign = toPixels ? -1 : 1, correctedX = toPixels ? point.x : point.x + shift.x;
     point = {point.x + sign * shift.x, point.y + sign * shift.y};
@@ -18,5 +48,4 @@ struct ShiftedCalibration final : CalibrationSource {
 
   PointDouble shift;
   double validBelowX = 1e30;
-  bool linear = false;
 };

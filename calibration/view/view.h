@@ -1,7 +1,12 @@
 // The calibration of an image as the engines see it.
+//
+// Pixel centres lie at whole coordinates. The corrected image is the picture without perspective
+// and distortion; its pixels are a square lattice in the real world.
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <span>
 
 #include "platform/services/images/images.h"
 
@@ -9,42 +14,128 @@ enum class Towards { kPixels, kRealWorld };
 // The other side of a conversion: real-world units, or the pixels of the corrected image.
 enum class WorldUnits { kReal, kCorrectedPixels };
 
-// What a view asks of a calibration, of whichever generation.
+enum class CalibrationKind : int32_t { kPerspective, kMicroplane, kSimple, kCorrected, kNone };
+
+// The real-world coordinate system.
+struct AxisInfo {
+  PointDouble origin = {-1, -1};  // in pixels
+  double angle = 0;               // of the x axis, in degrees, counter-clockwise on the screen
+  uint32_t direction = 1;         // 1: the y axis runs as the image's does; 0: it is mirrored
+};
+
+// Where the pixels of the corrected image lie in the real world.
+struct CorrectionMapping {
+  PointDouble origin = {0, 0}, scale = {1, 1};
+};
+
+constexpr PointDouble ScalePointByMapping(const CorrectionMapping& mapping, PointDouble corrected) {
+  return {corrected.x * mapping.scale.x + mapping.origin.x,
+          corrected.y * mapping.scale.y + mapping.origin.y};
+}
+constexpr PointDouble UnscalePointByMapping(const CorrectionMapping& mapping, PointDouble real) {
+  return {(real.x - mapping.origin.x) / mapping.scale.x,
+          (real.y - mapping.origin.y) / mapping.scale.y};
+}
+
+// What a view asks of a calibration. Pixels are those of the image that it was made for.
 class CalibrationSource {
  public:
-  // Without perspective or distortion.
-  virtual bool IsLinear() const = 0;
-  // 1 when the real-world y axis runs as the image's does, 0 when it is mirrored.
-  virtual uint32_t GetAxisDirection() const = 0;
-  // Converts in place and tells whether the calibration holds there. Failures are thrown.
-  virtual bool Transform(PointDouble& point, Towards direction, WorldUnits units) const = 0;
+  struct Facts {
+    CalibrationKind kind = CalibrationKind::kNone;
+    bool modelBased = false, hasLens = false;
+    AxisInfo axis;
+    PointDouble step = {0, 0};
+    CorrectionMapping mapping;
+    int32_t correctedWidth = 0, correctedHeight = 0;
+  };
+
+  const Facts& facts() const { return facts_; }
+  // In place. `valid` is null, or gets 0 or 1 for each point. Returns whether all are valid.
+  virtual bool Convert(std::span<PointDouble> points, Towards direction, int32_t* valid) const = 0;
+  virtual bool IsInRegion(PointDouble pixel) const = 0;
+  virtual PointDouble FirstLearntPixel() const = 0;
 
  protected:
   ~CalibrationSource() = default;
+  Facts facts_;
 };
 
-// For an image with a calibration object; null when that is empty.
-Status FindCalibrationSource(const GRImage_struct* image, const CalibrationSource** source);
-
-// Owns nothing: it is valid while the image is locked. The empty view is uncalibrated.
+// Cheap to make and to copy, and any thread may use it. It keeps the calibration that the image
+// had when it was made. The empty view is uncalibrated and answers with zeros. Failures are thrown.
 class ImageCalibrationView {
  public:
   ImageCalibrationView() = default;
   explicit ImageCalibrationView(const GRImage_struct* image);
-  explicit ImageCalibrationView(const CalibrationSource& source) : source_(&source) {}
+  // `offset` is where the image's pixel (0, 0) lies in the image that was calibrated.
+  ImageCalibrationView(std::shared_ptr<const CalibrationSource> source, Point_struct offset);
+  // Borrows the source.
+  explicit ImageCalibrationView(const CalibrationSource& source)
+      : ImageCalibrationView({std::shared_ptr<void>(), &source}, {}) {}
 
-  bool IsCalibrated() const { return source_ != nullptr; }
-  bool IsLinear() const { return source_ && source_->IsLinear(); }
-  uint32_t GetAxisDirection() const { return source_ ? source_->GetAxisDirection() : 0; }
-  const CalibrationSource* source() const { return source_; }
+  CalibrationKind GetKind() const { return facts().kind; }
+  bool IsCalibrated() const { return GetKind() != CalibrationKind::kNone; }
+  bool UsesModelCalibration() const { return IsCalibrated() && facts().modelBased; }
+  bool HasCalibrationData() const { return IsCalibrated() && !facts().modelBased; }
+  // A plain perspective is neither linear nor non-linear.
+  bool IsLinear() const {
+    return GetKind() == CalibrationKind::kSimple || GetKind() == CalibrationKind::kCorrected;
+  }
+  bool IsNonLinear() const { return GetKind() == CalibrationKind::kMicroplane || facts().hasLens; }
+
+  // Null without a calibration.
+  const AxisInfo* GetAxisInfo() const { return IsCalibrated() ? &facts().axis : nullptr; }
+  double GetAxisAngle() const { return facts().axis.angle; }
+  uint32_t GetAxisDirection() const { return facts().axis.direction; }
+  // In real-world units: the size of a pixel if linear, else the spacing of the learnt grid.
+  double GetXStep() const { return facts().step.x; }
+  double GetYStep() const { return facts().step.y; }
+  // Of the corrected image.
+  int32_t GetImageWidth() const { return facts().correctedWidth; }
+  int32_t GetImageHeight() const { return facts().correctedHeight; }
+  const CorrectionMapping& GetCorrectionMapping() const { return facts().mapping; }
+
+  // Converts in place, also the points where the calibration does not hold, and returns whether it
+  // holds for all. `valid` is null, or gets 0 or 1 for each point. One call for many points is much
+  // faster than a call for each, and gives the same bits. The empty view converts nothing and
+  // returns false.
+  bool Convert(std::span<PointDouble> points, Towards direction,
+               WorldUnits units = WorldUnits::kReal, int32_t* valid = nullptr) const;
+  bool PixelToRealWorld(std::span<PointDouble> points, int32_t* valid = nullptr) const {
+    return Convert(points, Towards::kRealWorld, WorldUnits::kReal, valid);
+  }
+  bool RealWorldToPixel(std::span<PointDouble> points, int32_t* valid = nullptr) const {
+    return Convert(points, Towards::kPixels, WorldUnits::kReal, valid);
+  }
+
+  // The test that makes a point valid, but for the image's bounds.
+  bool IsPointInCalibratedRegion(PointDouble pixel) const;
+  // For a non-linear calibration: a pixel at which it was learnt, so where it can be trusted.
+  // kCalibrationTooFewPoints if it has too few.
+  PointDouble GetFirstLearntPixel() const;
 
  private:
-  const CalibrationSource* source_ = nullptr;
+  static constexpr CalibrationSource::Facts kUncalibrated = {.axis = {{0, 0}, 0, 0},
+                                                             .mapping = {{0, 0}, {0, 0}}};
+  const CalibrationSource::Facts& facts() const {
+    return source_ ? source_->facts() : kUncalibrated;
+  }
+
+  std::shared_ptr<const CalibrationSource> source_;
+  PointDouble offset_ = {0, 0};
 };
 
 // Converts in place and returns whether the point is valid. An uncalibrated view leaves the point
 // alone and returns false.
 inline bool TransformPointByCalibration(PointDouble& point, const ImageCalibrationView& view,
                                         Towards direction, WorldUnits units) {
-  return view.IsCalibrated() && view.source()->Transform(point, direction, units);
+  return view.Convert({&point, 1}, direction, units);
 }
+
+// Implemented by the objects that carry a calibration on an image.
+class CalibrationCarrier {
+ public:
+  virtual ImageCalibrationView View() const = 0;
+
+ protected:
+  ~CalibrationCarrier() = default;
+};

@@ -93,7 +93,7 @@ TEST(Quadrilateral, FollowsOnlyACalibrationThatIsNotLinear) {
   ShiftedCalibration calibration({3, 4});
   calibration.validBelowX = 9;
   for (const bool linear : {false, true}) {
-    calibration.linear = linear;
+    calibration.SetLinear(linear);
     TestImage result;
     bool valid = true;
     ASSERT_EQ(ResampleQuadrilateral(source, result, Box(5, 5, 9, 9).data(), 1, 5, 5, 0, 0,

@@ -88,13 +88,12 @@ TEST(Rewrap, PutsTheStripBackOneRowFurther) {
 
 // The corrected image is twice as large and, with axis direction 0, upside down. The calibration
 // holds in the source's columns up to 60.
-struct DoublingCalibration final : CalibrationSource {
-  explicit DoublingCalibration(uint32_t direction) : ySign(direction == 0 ? -1 : 1) {}
+struct DoublingCalibration final : StandInCalibration {
+  explicit DoublingCalibration(uint32_t direction) : ySign(direction == 0 ? -1 : 1) {
+    facts_.axis.direction = direction;
+  }
 
-  bool IsLinear() const override { return false; }
-  uint32_t GetAxisDirection() const override { return ySign > 0; }
-  bool Transform(PointDouble& p, Towards direction, WorldUnits units) const override {
-    EXPECT_EQ(units, WorldUnits::kCorrectedPixels);
+  bool Transform(PointDouble& p, Towards direction) const override {
     const bool toPixels = direction == Towards::kPixels;
     const PointDouble pixel =
         toPixels ? PointDouble{(p.x - 0.5) / 2, ySign * (p.y - 200.5) / 2} : p;

@@ -5,6 +5,7 @@
 
 #include "operators/statistics/histogram.h"
 #include "operators/statistics/quantify.h"
+#include "testing/calibration.h"
 #include "testing/checks.h"
 
 namespace {
@@ -217,15 +218,13 @@ TEST(Quantify, OddLabels) {
 }
 
 TEST(Quantify, CalibratedAreas) {
-  struct HalfSize final : CalibrationSource {
-    bool linear = true;
-    bool IsLinear() const override { return linear; }
-    uint32_t GetAxisDirection() const override { return 0; }
-    bool Transform(PointDouble& point, Towards, WorldUnits) const override {
+  struct HalfSize final : StandInCalibration {
+    bool Transform(PointDouble& point, Towards) const override {
       point = {7 + point.x / 2, 9 - point.y / 2};
       return point.x < 9;
     }
   } calibration;
+  calibration.SetLinear(true);
   const ImageCalibrationView view(calibration);
   const TestImage image(OVRA_IMAGE_U8, 9, 5);
   QuantifyReport2 global;
@@ -235,7 +234,7 @@ TEST(Quantify, CalibratedAreas) {
   EXPECT_EQ(global.area, 1.25f);
   EXPECT_EQ(global.calibrationValid, 1);
 
-  calibration.linear = false;
+  calibration.SetLinear(false);
   ASSERT_EQ(Quantify2Impl(image, nullptr, view, global, regions), kSuccess);
   EXPECT_EQ(global.area, 8);
   EXPECT_EQ(global.calibrationValid, 0);
