@@ -1,14 +1,12 @@
 #include "gauging/profiles/roi_profile.h"
 
+#include "gauging/profiles/contour_path.h"
 #include "geometry/sampling/arc_points.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_shapes.h"
 
 namespace {
-
-// Which sides of a chain leave their last pixel to the side that follows.
-enum class Joints { kNone, kInner, kAll };
 
 class OutlineWalk {
  public:
@@ -21,7 +19,7 @@ class OutlineWalk {
       case OVRA_CONTOUR_POINT:
         return AddPoint(points[0]);
       case OVRA_CONTOUR_LINE:
-        return AddChain(points.first(2), Joints::kNone);
+        return AddChain(points.first(2), contour.kind);
       case OVRA_CONTOUR_RECT: {
         const Point_struct first = points[0], last = LastPixelBefore(points[1]);
         return AddQuadrilateral(first, {last.x, first.y}, last, {first.x, last.y});
@@ -35,12 +33,8 @@ class OutlineWalk {
         return AddOval(points[0], LastPixelBefore(points[1]));
       case OVRA_CONTOUR_ANNULUS:
         return AddAnnulus(ConvertToROIAnnulus(contour.words));
-      case OVRA_CONTOUR_POLYGON:
-        return AddChain(points, Joints::kAll);
-      case OVRA_CONTOUR_POLYLINE:
-        return AddChain(points, Joints::kNone);
       default:
-        return AddChain(points, Joints::kInner);
+        return AddChain(points, contour.kind);
     }
   }
 
@@ -57,18 +51,17 @@ class OutlineWalk {
     if (IsInside(image_, point)) path_.push_back(point);
   }
 
-  void AddChain(std::span<const Point_struct> corners, Joints joints) {
+  void AddChain(std::span<const Point_struct> corners, uint32_t kind) {
     for (size_t i = 1; i < corners.size(); ++i) {
       RasterLine side{corners[i - 1], corners[i]};
       ThrowUnless(ClipLine(image_, side), kBadRegion);
-      const bool joined =
-          joints == Joints::kAll || (joints == Joints::kInner && i + 1 < corners.size());
+      const bool joined = SideYieldsItsEnd(kind, i + 1 == corners.size());
       for (uint64_t k = 0; k < side.size() - joined; ++k) path_.push_back(side[k]);
     }
   }
   void AddQuadrilateral(Point_struct a, Point_struct b, Point_struct c, Point_struct d) {
     const Point_struct corners[] = {a, b, c, d, a};
-    AddChain(corners, Joints::kAll);
+    AddChain(corners, OVRA_CONTOUR_POLYGON);
   }
 
   void AddOval(Point_struct first, Point_struct last) {

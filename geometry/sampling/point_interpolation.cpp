@@ -31,20 +31,19 @@ double Parabola(const float* v, double x) {
   return v[0] + (double(v[1]) - v[0]) * x + x * (x - 1) * 0.5 * curvature;
 }
 
+}  // namespace
+
 std::vector<float> PixelsAt(const GRImage_struct* image, std::span<const Point_struct> points) {
-  std::vector<float> samples;
-  samples.reserve(points.size());
+  std::vector<float> samples(points.size());
   ForGreyType(image->type, [&]<class P>(P) {
     const auto pixels = PixelsOf<P>(image);
-    for (const auto [x, y] : points) {
-      ThrowUnless(IsInside(image, {x, y}), kOutsideImage);
-      samples.push_back(pixels(x, y));
-    }
+    std::ranges::transform(points, samples.begin(), [&](Point_struct point) {
+      ThrowUnless(IsInside(image, point), kOutsideImage);
+      return float(pixels(point.x, point.y));
+    });
   });
   return samples;
 }
-
-}  // namespace
 
 std::vector<float> SplineSecondDerivatives(std::span<const float> samples) {
   const size_t last = samples.size() - 1;

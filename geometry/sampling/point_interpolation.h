@@ -13,6 +13,9 @@ enum class ProfileInterpolation : uint32_t {
   kCubicSpline = 2,  // needs 5
 };
 
+// The pixels of a grey image at these points. Throws kOutsideImage unless all lie inside it.
+std::vector<float> PixelsAt(const GRImage_struct* image, std::span<const Point_struct> points);
+
 // Of the natural cubic spline through 2 or more samples that lie 1 apart.
 std::vector<float> SplineSecondDerivatives(std::span<const float> samples);
 

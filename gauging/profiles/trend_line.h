@@ -1,0 +1,14 @@
+// The straight line that a profile follows.
+#pragma once
+
+#include <span>
+
+struct TrendLine {
+  double slope, intercept;
+
+  double operator()(double x) const { return slope * x + intercept; }
+};
+
+// By least squares, with one y for each x. Throws kTooFewPoints below two points, and
+// kDivisionByZero when all x are equal.
+TrendLine FitLineToEdgePoints(std::span<const double> x, std::span<const double> y);
