@@ -3,10 +3,12 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "ovra/types.h"
+#include "platform/services/drawing/text_style.h"
 
 // (x, y) becomes (xx * x + xy * y + dx, yx * x + yy * y + dy).
 struct OverlayMatrix {
@@ -32,9 +34,23 @@ enum class OverlayShape : uint32_t {
   kRect = 3,  // this and the next two: the centres of the top left and bottom right pixels
   kOval = 4,
   kArc = 5,
-  kLast = kArc,
+  kText = 6,     // one point, the origin; texts and bitmaps move with their points and stay upright
+  kBitmap = 7,   // one point, the top left pixel
+  kSymbols = 8,  // the cells of the bitmap that are not 0, centred on each point
+  kLast = kSymbols,
 };
 enum class OverlayFill : uint32_t { kOutline = 0, kFilled = 1, kTranslucent = 2 };
+
+struct OverlayLabel {
+  std::string text;  // UTF-8 if it is valid as such, otherwise Windows-1252
+  TextStyle style{};
+  RGB_struct background{.blue = 0, .green = 0, .red = 0, .alpha = 1};  // none unless alpha is 0
+};
+
+struct OverlayPicture {
+  int32_t width = 0, height = 0;
+  std::vector<uint32_t> cells{};  // row after row, 0x00RRGGBB
+};
 
 struct OverlayItem {
   OverlayShape shape = OverlayShape::kPoints;
@@ -44,6 +60,9 @@ struct OverlayItem {
   uint32_t width = 1;                   // of lines, in pixels; no transform changes it
   double startAngle = 0, endAngle = 0;  // of an arc: degrees, counter-clockwise on the screen
   OverlayMatrix matrix{};               // from the points to the image
+  // There for the shapes that need them, and shared by all copies.
+  std::shared_ptr<const OverlayLabel> label{};
+  std::shared_ptr<const OverlayPicture> picture{};
 };
 
 struct OverlayGroup {

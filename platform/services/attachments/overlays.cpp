@@ -45,31 +45,14 @@ Overlay OverlayOf(const GRImage_struct* image) {
   return overlay;
 }
 
-Status AddOverlayItem(GRImage_struct* image, OverlayItem item, std::string_view group) {
+Status AddOverlayItems(GRImage_struct* image, std::span<OverlayItem> items,
+                       std::string_view group) {
   return EditAnnotations(image, [&](Annotations& annotations) {
     std::vector<OverlayGroup>& groups = annotations.overlay.groups;
     auto found = std::ranges::find(groups, group, &OverlayGroup::name);
     if (found == groups.end()) found = groups.insert(found, {std::string(group)});
-    found->items.push_back(std::move(item));
-  });
-}
-
-Status OverlayLine(GRImage_struct* image, Point_struct from, Point_struct to, RGB_struct color,
-                   uint32_t width, std::string_view group) {
-  return StatusOf([&] {
-    const PointDouble a{double(from.x), double(from.y)}, b{double(to.x), double(to.y)};
-    return AddOverlayItem(
-        image, {OverlayShape::kPolyline, {a, b}, color, OverlayFill::kOutline, std::max(width, 1u)},
-        group);
-  });
-}
-
-Status OverlayRect(GRImage_struct* image, const RectBounds& box, OverlayFill fill, RGB_struct color,
-                   std::string_view group) {
-  return StatusOf([&] {
-    const PointDouble first{double(box.left), double(box.top)};
-    const PointDouble last{box.right - 1.0, box.bottom - 1.0};
-    return AddOverlayItem(image, {OverlayShape::kRect, {first, last}, color, fill}, group);
+    found->items.insert(found->items.end(), std::move_iterator(items.begin()),
+                        std::move_iterator(items.end()));
   });
 }
 

@@ -1,5 +1,6 @@
 // Shapes that lie over an image without changing its pixels. Callers hold the locks.
 //
+// The functions return a status and throw nothing, unless they say so.
 // Drawing into an unknown group makes it; the empty name is the unnamed group.
 #pragma once
 
@@ -15,12 +16,57 @@ using OverlayGroupNames = std::span<const std::string_view>;
 // A copy. Throws.
 Overlay OverlayOf(const GRImage_struct* image);
 
-Status AddOverlayItem(GRImage_struct* image, OverlayItem item, std::string_view group = {});
-// A width of 0 counts as 1.
+// Moves the items into the group.
+Status AddOverlayItems(GRImage_struct* image, std::span<OverlayItem> items,
+                       std::string_view group = {});
+inline Status AddOverlayItem(GRImage_struct* image, OverlayItem item, std::string_view group = {}) {
+  return AddOverlayItems(image, {&item, 1}, group);
+}
+
+// Colours are opaque whatever their alpha. Line widths are in pixels, and 0 counts as 1.
 Status OverlayLine(GRImage_struct* image, Point_struct from, Point_struct to, RGB_struct color,
                    uint32_t width = 1, std::string_view group = {});
+// These three join the points in their order, and leave the ends open.
+Status OverlayLines(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct color,
+                    uint32_t width = 1, std::string_view group = {});
+Status OverlaySubPixelLines(GRImage_struct* image, std::span<const PointFloat> points,
+                            RGB_struct color, uint32_t width = 1, std::string_view group = {});
+Status OverlaySubPixelLines(GRImage_struct* image, std::span<const PointDouble> points,
+                            RGB_struct color, uint32_t width = 1, std::string_view group = {});
+Status OverlayPolygon(GRImage_struct* image, std::span<const Point_struct> corners,
+                      OverlayFill fill, RGB_struct color, std::string_view group = {});
+
+// A box without pixels shows nothing.
 Status OverlayRect(GRImage_struct* image, const RectBounds& box, OverlayFill fill, RGB_struct color,
                    std::string_view group = {});
+Status OverlayOval(GRImage_struct* image, const RectBounds& box, OverlayFill fill, RGB_struct color,
+                   std::string_view group = {});
+// Degrees, counter-clockwise on the screen from start to end; angles within 0.1 of each other give
+// the whole oval. A filled arc is a slice up to the centre.
+Status OverlayArc(GRImage_struct* image, const RectBounds& box, double startAngle, double endAngle,
+                  OverlayFill fill, RGB_struct color, std::string_view group = {});
+// The oval touches the box with these corners: for a circle, its centre minus and plus the radius.
+Status OverlayArc2(GRImage_struct* image, PointDouble topLeft, PointDouble bottomRight,
+                   double startAngle, double endAngle, OverlayFill fill, RGB_struct color,
+                   uint32_t width = 1, std::string_view group = {});
+
+// Null: a point is one pixel.
+using PointSymbol = std::shared_ptr<const OverlayPicture>;
+// Point i takes ownColors[i] where there is one.
+Status OverlayPoints(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct color,
+                     std::string_view group = {}, std::span<const RGB_struct> ownColors = {},
+                     const PointSymbol& symbol = nullptr);
+// The outlines of the contours, each in its own colour.
+Status OverlayROI(GRImage_struct* image, const ROI_struct* roi, std::string_view group = {},
+                  const PointSymbol& symbol = nullptr);
+Status OverlayText(GRImage_struct* image, Point_struct origin, OverlayLabel label, RGB_struct color,
+                   std::string_view group = {});
+Status OverlayBitmap(GRImage_struct* image, Point_struct topLeft, OverlayPicture picture,
+                     std::string_view group = {});
+
+// What OverlayROI adds. Throws kBadRegion for a contour with too few words.
+std::vector<OverlayItem> OverlayItemsOf(const ROI_struct* roi, const PointSymbol& symbol = nullptr);
+
 Status ClearOverlays(GRImage_struct* image, OverlayGroupNames groups = {});
 
 // Positions become (x * xFactor, y * yFactor).

@@ -10,15 +10,41 @@ static void ExchangeFields(PropertyExchange& exchange, GUID& id) {
   exchange(id.d1, id.d2, id.d3, id.d4);
 }
 
+static void ExchangeFields(PropertyExchange& exchange, RGB_struct& color) {
+  exchange(color.blue, color.green, color.red, color.alpha);
+}
+
+static void ExchangeFields(PropertyExchange& exchange, OverlayLabel& label) {
+  auto& [font, size, effects, horizontal, vertical, angle] = label.style;
+  exchange(label.text, font, size, effects, horizontal, vertical, angle, label.background);
+}
+
+static void ExchangeFields(PropertyExchange& exchange, OverlayPicture& picture) {
+  auto& [width, height, cells] = picture;
+  exchange(width, height, cells);
+  ThrowUnless(width >= 0 && height >= 0 && size_t(width) * height == cells.size(), kBadFileFormat);
+}
+
+template <class T>
+static void ExchangeShared(PropertyExchange& exchange, std::shared_ptr<const T>& shared) {
+  if (exchange.IsLoading()) shared = std::make_shared<T>();
+  exchange(const_cast<T&>(*shared));
+}
+
+static bool HasItsPoints(const OverlayItem& item) {
+  using enum OverlayShape;
+  if (item.shape == kText || item.shape == kBitmap) return item.points.size() == 1;
+  return item.shape < kRect || item.shape == kSymbols || item.points.size() == 2;
+}
+
 static void ExchangeFields(PropertyExchange& exchange, OverlayItem& item) {
-  auto& [blue, green, red, alpha] = item.color;
+  using enum OverlayShape;
   auto& [xx, xy, dx, yx, yy, dy] = item.matrix;
-  exchange(item.shape, item.points, blue, green, red, alpha, item.fill, item.width);
+  exchange(item.shape, item.points, item.color, item.fill, item.width);
   exchange(item.startAngle, item.endAngle, xx, xy, dx, yx, yy, dy);
-  if (!exchange.IsLoading()) return;
-  const bool hasBox = item.shape >= OverlayShape::kRect;
-  ThrowUnless(item.shape <= OverlayShape::kLast && (!hasBox || item.points.size() == 2),
-              kBadFileFormat);
+  ThrowUnless(item.shape <= kLast && HasItsPoints(item), kBadFileFormat);
+  if (item.shape == kText) ExchangeShared(exchange, item.label);
+  if (item.shape == kBitmap || item.shape == kSymbols) ExchangeShared(exchange, item.picture);
 }
 
 static void ExchangeFields(PropertyExchange& exchange, OverlayGroup& group) {
@@ -26,7 +52,7 @@ static void ExchangeFields(PropertyExchange& exchange, OverlayGroup& group) {
 }
 
 static void ExchangeFields(PropertyExchange& exchange, Overlay& overlay) {
-  constexpr uint32_t kVersion = 1;
+  constexpr uint32_t kVersion = 2;  // 1 had no texts, bitmaps and symbols
   uint32_t version = kVersion;
   exchange(version);
   ThrowUnless(version <= kVersion, kDataTooNew);

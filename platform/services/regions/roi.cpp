@@ -112,6 +112,12 @@ ROIContour_struct* GetROIContour(const ROI_struct* roi, uint32_t index) {
   return contour;
 }
 
+Status FindContour(const ROI_struct* roi, uint32_t id, ROIContour_struct** found) {
+  *found = roi ? roi->first : nullptr;
+  while (*found && (*found)->id != id) *found = (*found)->next;
+  return *found ? kSuccess : kContourNotInRegion;
+}
+
 bool ROIIsClosed(const ROI_struct* roi) {
   for (const ROIContour_struct& contour : ContoursOf(roi)) {
     const bool closed =

@@ -92,6 +92,8 @@ inline ContourRange<ROIContour_struct> WritableContoursOf(ROI_struct* roi) {
 inline uint32_t GetROIContourCount(const ROI_struct* roi) { return roi ? roi->contourCount : 0; }
 // Walks the list. Null past the end.
 ROIContour_struct* GetROIContour(const ROI_struct* roi, uint32_t index);
+// Null and kContourNotInRegion when no contour has this identifier.
+Status FindContour(const ROI_struct* roi, uint32_t id, ROIContour_struct** found);
 inline uint32_t GetROIType(const ROIContour_struct* contour) { return contour->kind; }
 
 // Against the sound of the names, the point count is that of the words and the coordinate count
