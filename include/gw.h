@@ -6,6 +6,7 @@
 #include "gw/cast.h"
 #include "gw/comparison.h"
 #include "gw/copy.h"
+#include "gw/curves.h"
 #include "gw/files.h"
 #include "gw/fits.h"
 #include "gw/frequency.h"

@@ -11,6 +11,7 @@
 #include "ovra/comparison.h"
 #include "ovra/copy.h"
 #include "ovra/cores.h"
+#include "ovra/curves.h"
 #include "ovra/errors.h"
 #include "ovra/files.h"
 #include "ovra/fits.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "private/contours.h"
+#include "private/curves.h"
 #include "private/display.h"
 #include "private/errors.h"
 #include "private/host.h"

@@ -51,6 +51,9 @@ class AutoROI {
   AutoROI() : AutoROI(CreateROI(), kOutOfMemory) {}
   AutoROI(ROI_struct* adopted, Status failure) : roi_(adopted) { ThrowUnless(adopted, failure); }
   explicit AutoROI(const GW_ROI* hostRegion, Status failure = kBadRegion);
+  static AutoROI OrEmpty(const GW_ROI* hostRegion) {
+    return hostRegion ? AutoROI(hostRegion) : AutoROI();
+  }
 
   ROI_struct* get() const { return roi_.get(); }
   ROI_struct* operator->() const { return get(); }

@@ -1,0 +1,229 @@
+#include "geometricmatching/curves/curve_extraction.h"
+
+#include "frame/objects/image_holder.h"
+#include "geometricmatching/curves/edge_tracing.h"
+#include "geometricmatching/curves/edit_masks.h"
+#include "operators/access/percentile_stretch.h"
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/rectangles.h"
+#include "platform/services/regions/roi_pixels.h"
+#include "platform/services/regions/roi_shapes.h"
+
+namespace GeometricMatching {
+namespace {
+
+constexpr int kSmallestImage = 9;
+// Filters and traces reach 4 pixels; the rest makes the smallest image hold a window.
+constexpr int kPadding = 6;
+static_assert(kSmallestImage + 2 * kPadding >= GradientField::kSmallestSide);
+
+// Thresholds are limited to this: half of it is still above every magnitude.
+constexpr int64_t kBeyondAnyMagnitude = 1 << 28;
+
+GradientFilter FilterOf(const CurveOptions& options) {
+  const bool band =
+      options.mode == OVRA_CURVES_BAND && options.filterSize == OVRA_CURVE_FILTER_NORMAL;
+  return band ? GradientFilter::kBand : GradientFilter(options.filterSize);
+}
+
+int32_t SquaredThreshold(int64_t threshold) {
+  return int32_t(std::min(threshold * threshold, kBeyondAnyMagnitude));
+}
+
+// Half the edge threshold, as the filter answers to it.
+int32_t TraceThreshold(const CurveOptions& options) {
+  constexpr int kGains[] = {4, 4, 13, 15};
+  return SquaredThreshold(options.edgeThreshold / 2 * kGains[int(FilterOf(options))]);
+}
+
+// Where traces may go: the box of the region, less the pixels whose neighbours are missing.
+RectBounds TraceArea(GreyPlane pixels, const CurveOptions& options, bool pad,
+                     const ROI_struct* roi) {
+  const int frame = pad ? 0 : options.filterSize == OVRA_CURVE_FILTER_FINE ? 3 : 4;
+  const RectBounds inner{frame, frame, pixels.width - frame, pixels.height - frame};
+  if (!roi) return inner;
+  RectBounds extents;
+  ThrowIfError(CalcROIContourExtents(roi->first, &extents));
+  return Intersection(inner, extents);
+}
+
+TraceMap MapOf(const RectBounds& area, const ROI_struct* roi) {
+  TraceMap map(area);
+  const auto open = [&](int y, int first, int end) {
+    std::fill_n(&map[{first, y}], end - first, Mark::kFree);
+  };
+  if (roi) {
+    ForEachContourSpan(roi->first, area, open);
+  } else {
+    for (int y = area.top; y < area.bottom; ++y) open(y, area.left, area.right);
+  }
+  return map;
+}
+
+class CurveExtractor {
+ public:
+  // `roi` is null or has one contour.
+  CurveExtractor(GreyPlane pixels, int border, const CurveOptions& options, const RectBounds& area,
+                 const ROI_struct* roi)
+      : pixels_(pixels),
+        options_(options),
+        seeds_{area.left + 1, area.top + 1, area.right - 1, area.bottom - 1},
+        seedDistance_(options.filterSize == OVRA_CURVE_FILTER_CONTOUR ? 1 : 2),
+        seedThreshold_(SquaredThreshold(options.edgeThreshold)),
+        field_(pixels, border, FilterOf(options)),
+        tracer_{field_, TraceThreshold(options), options.maximumEndGap},
+        map_(MapOf(area, roi)) {
+    if (options.mode == OVRA_CURVES_BAND)
+      corridor_.emplace(map_).Replace(Mark::kFree, Mark::kTaken);
+  }
+
+  std::vector<ModelCurve> FromGrid() {
+    ScanGrid(1, options_.rowStep);
+    ScanGrid(options_.columnStep, 1);
+    return std::move(curves_);
+  }
+
+  std::vector<ModelCurve> FromSeeds(const SeedWalker& walker) {
+    walker([&](PointDouble point) {
+      const Point_struct seed{Saturate<int32_t>(point.x + 0.5), Saturate<int32_t>(point.y + 0.5)};
+      if (Contains(seeds_, seed) &&
+          CentralDifferenceMagnitude(pixels_, seed, seedDistance_) >= seedThreshold_)
+        TraceFromSeed(seed);
+    });
+    return std::move(curves_);
+  }
+
+ private:
+  // The pixels at multiples of the steps.
+  void ScanGrid(int stepX, int stepY) {
+    const GreyPlane pixels = pixels_;
+    const int distance = seedDistance_, threshold = seedThreshold_, right = seeds_.right;
+    const int left = DivideRoundingUp(seeds_.left, stepX) * stepX;
+    for (int y = DivideRoundingUp(seeds_.top, stepY) * stepY; y < seeds_.bottom; y += stepY) {
+      for (int x = left; x < right; x += stepX) {
+        if (CentralDifferenceMagnitude(pixels, {x, y}, distance) >= threshold) [[unlikely]]
+          TraceFromSeed({x, y});
+      }
+    }
+  }
+
+  bool IsClear(Point_struct seed) const {
+    const auto isFree = [&](int dx, int dy) {
+      return map_[{seed.x + dx, seed.y + dy}] == Mark::kFree;
+    };
+    return isFree(0, 0) & isFree(-1, 0) & isFree(1, 0) & isFree(0, -1) & isFree(0, 1);
+  }
+
+  bool IsLongEnough() const { return std::ssize(chain_.pixels) >= options_.minimumLength; }
+
+  void TraceFromSeed(Point_struct seed) {
+    if (!IsClear(seed) || field_.At(seed) < tracer_.threshold) return;
+    corridor_ ? TraceBand(seed) : TraceEdge(seed);
+  }
+
+  // A short chain is given up, so that other traces can pass through it.
+  void TraceEdge(Point_struct seed) {
+    const Point_struct start = tracer_.MoveToRidge(map_, seed);
+    if (map_[start] != Mark::kFree || SamePixel(start, failedStart_)) return;
+    tracer_.TraceRidge(map_, start, chain_);
+    const bool kept = IsLongEnough();
+    if (kept) EmitCurves();
+    map_.MarkPixels(chain_.pixels, kept ? Mark::kTaken : Mark::kFree);
+    failedStart_ = kept ? kNowhere : start;
+  }
+
+  void TraceBand(Point_struct seed) {
+    const Point_struct start = tracer_.MoveOutOfBand(map_, seed);
+    if (map_[start] != Mark::kFree) return;
+    tracer_.TraceBandBoundary(map_, start, chain_);
+    map_.MarkPixels(chain_.pixels, Mark::kFree);
+    if (!IsLongEnough()) return;
+    tracer_.RetraceInCorridor(*corridor_, chain_);
+    if (!IsLongEnough()) return map_.MarkPixels(chain_.pixels, Mark::kFree);
+    EmitCurves();
+    map_.MarkBlocks(chain_.pixels, Mark::kTaken);
+  }
+
+  void EmitCurves() {
+    SplitChainAtJunctions(
+        chain_, options_.minimumLength, [&](std::span<const Point_struct> piece, bool closed) {
+          if (closed || !options_.closedOnly)
+            curves_.push_back(CurveOfPixels(pixels_, piece, closed, options_.subpixel));
+        });
+  }
+
+  static constexpr Point_struct kNowhere{-1, -1};
+
+  GreyPlane pixels_;
+  CurveOptions options_;
+  RectBounds seeds_;  // a seed needs four free neighbours
+  int seedDistance_;
+  int32_t seedThreshold_;
+  GradientField field_;
+  EdgeTracer tracer_;
+  TraceMap map_;
+  std::optional<TraceMap> corridor_;  // in band mode
+  EdgeChain chain_;
+  Point_struct failedStart_ = kNowhere;  // the next seeds tend to climb to the same pixel
+  std::vector<ModelCurve> curves_;
+};
+
+std::vector<ModelCurve> TraceCurves(GreyPlane pixels, int border, const CurveOptions& options,
+                                    const CurveSearch& search, const ROI_struct* roi) {
+  CurveExtractor extractor(pixels, border, options, TraceArea(pixels, options, search.pad, roi),
+                           roi);
+  return search.seeds ? extractor.FromSeeds(*search.seeds) : extractor.FromGrid();
+}
+
+std::vector<ModelCurve> TraceEditedCurves(GreyPlane pixels, GreyPlane edit,
+                                          const CurveOptions& options, const CurveSearch& search) {
+  const bool adds = HasAdditions(edit);
+  CurveOptions tracing = options;
+  if (adds) tracing.closedOnly = false;  // the additions may close open curves
+  std::vector<ModelCurve> curves = TraceCurves(pixels, kPadding, tracing, search, nullptr);
+  ApplyRemovalMask(curves, pixels, edit, options);
+  if (adds) RetraceWithAdditionMask(curves, pixels, edit, options.closedOnly);
+  return curves;
+}
+
+}  // namespace
+
+std::vector<ModelCurve> ExtractEdgeCurves(const GRImage_struct* image, const CurveOptions& options,
+                                          const CurveSearch& search) {
+  ThrowUnless(image->type == OVRA_IMAGE_U8, kTypeNotSupported);
+  ThrowIfError(ValidateCurveOptions(options));
+  const int shorterSide = std::min(image->width, image->height);
+  if (shorterSide < kSmallestImage) return {};
+  const bool edited = search.editImage && HasPixels(search.editImage);
+  if (edited) {
+    ThrowUnless(search.editImage->type == OVRA_IMAGE_U8, kTypeNotSupported);
+    ThrowUnless(SameSize(search.editImage, image), kSizesDiffer);
+  }
+  const uint32_t contours = edited ? 0 : GetROIContourCount(search.roi);
+  ThrowUnless(contours <= 1, kTooManyContours);
+  const ROI_struct* roi = contours ? search.roi : nullptr;
+  if (!search.pad && shorterSide >= GradientField::kSmallestSide)
+    return TraceCurves(PixelsOf<PixelU8>(image), /*border=*/0, options, search, roi);
+
+  const AutoImage padded(OVRA_IMAGE_U8, 0, 0, kPadding);
+  ThrowIfError(CopyImagePixels(image, padded));
+  ThrowIfError(CopyBorder(padded));
+  const GreyPlane pixels = PixelsOf<PixelU8>(padded);
+  return search.pad && edited
+             ? TraceEditedCurves(pixels, PixelsOf<PixelU8>(search.editImage), options, search)
+             : TraceCurves(pixels, kPadding, options, search, roi);
+}
+
+std::vector<ModelCurve> ExtractEdgeCurvesOfAnyDepth(const GRImage_struct* image,
+                                                    CurveOptions options,
+                                                    const CurveSearch& search) {
+  if (!IsOneOf<PixelI16, PixelU16>(image->type)) return ExtractEdgeCurves(image, options, search);
+  const AutoImage narrow(OVRA_IMAGE_U8);
+  int32_t range;
+  ThrowIfError(ConvertTo8BitByPercentiles(image, narrow, &range));
+  const float scale = range == 0 ? 1 : float(range) / 255;
+  options.edgeThreshold = int32_t(Limited(float(options.edgeThreshold) / scale, 1.f, 255.f));
+  return ExtractEdgeCurves(narrow, options, search);
+}
+
+}  // namespace GeometricMatching

@@ -1,0 +1,37 @@
+// Bright parts of known outline, as a camera would see them.
+#pragma once
+
+#include <random>
+
+#include "geometry/points.h"
+#include "testing/images.h"
+
+// distance(point) is negative inside the part. Grey 200 on 50, blurred by a pixel, with noise.
+TestImage PartImage(int width, int height, auto distance, double noise = 2, uint32_t seed = 1) {
+  std::mt19937 random(seed);
+  std::normal_distribution<double> normal;
+  return GeneratedImage<PixelU8>(width, height, [&](int x, int y) {
+    const double inside = std::erfc(distance(PixelCentre({x, y})) / std::sqrt(2.0)) / 2;
+    return Saturate<uint8_t>(50.5 + 150 * inside + noise * normal(random));
+  });
+}
+
+struct DiscOutline {
+  PointDouble centre;
+  double radius;
+
+  double operator()(PointDouble p) const { return PointLength(p - centre) - radius; }
+};
+
+// One disc in each square cell of `pitch` pixels, of varying place and size.
+struct DiscGrid {
+  int pitch;
+
+  DiscOutline At(PointDouble p) const {
+    const int column = int(p.x) / pitch, row = int(p.y) / pitch;
+    const auto vary = [&](double by) { return std::fmod((column + 17 * row + 1) * by, 1.0); };
+    return {{(column + 0.5) * pitch + vary(0.618), (row + 0.5) * pitch + vary(0.414)},
+            pitch * (0.2 + 0.2 * vary(0.732))};
+  }
+  double operator()(PointDouble p) const { return At(p)(p); }
+};
