@@ -7,8 +7,7 @@ set(CMAKE_C_STANDARD 11)
 set(CMAKE_C_EXTENSIONS OFF)
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_EXTENSIONS OFF)
-set(CMAKE_CXX_VISIBILITY_PRESET hidden)
-set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 find_program(CCACHE ccache)
@@ -17,6 +16,13 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
+# For programs too, so that one precompiled header serves all.
+add_compile_options(-fPIC -fno-semantic-interposition)
 add_compile_options(-Wall -Wextra -Wshadow -Wmissing-declarations $<$<BOOL:${ZR_WERROR}>:-Werror>)
 
 if(ZR_SANITIZE)
@@ -27,6 +33,8 @@ if(ZR_SANITIZE)
   add_compile_options(-O1 -g1 -fsanitize=${sanitizers} -fno-sanitize-recover=all)
   add_compile_definitions(KERNEL_ONE_LEVEL _GLIBCXX_ASSERTIONS)
   add_link_options(-fsanitize=${sanitizers})
+else()
+  set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 endif()
 
 find_package(PkgConfig REQUIRED)
@@ -47,3 +55,13 @@ target_compile_options(zr_options INTERFACE
   # These let plain loops become vector code, and keep them as they are written.
   -fno-math-errno -fno-trapping-math
   $<$<CXX_COMPILER_ID:GNU>:-fno-loop-interchange -fno-loop-unroll-and-jam>)
+
+# The headers that most files need are compiled once, in the target zr_<name>_headers.
+function(precompile name)
+  file(CONFIGURE OUTPUT ${name}_headers.cpp CONTENT "")
+  add_library(zr_${name}_headers OBJECT ${PROJECT_BINARY_DIR}/${name}_headers.cpp)
+  target_link_libraries(zr_${name}_headers PRIVATE zr_options)
+  target_precompile_headers(zr_${name}_headers PRIVATE <algorithm> <array> <atomic> <cmath>
+    <cstring> <memory> <mutex> <numeric> <optional> <span> <string> <vector> ${ARGN})
+endfunction()
+precompile(standard)

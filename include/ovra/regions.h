@@ -1,8 +1,10 @@
-/* The shapes that regions of interest are made of. Angles are degrees, counter-clockwise as seen on
- * the screen. */
+/* Regions of interest and the shapes that they are made of. Angles are degrees, counter-clockwise
+ * as seen on the screen. */
 #pragma once
 
 #include "ovra/types.h"
+
+OVRA_BEGIN
 
 /* One shape of a region. */
 typedef struct ROIContour_struct ROIContour_struct;
@@ -41,3 +43,27 @@ typedef struct CoordinateSystem {
   float angle;              /* of the x axis */
   uint32_t axisOrientation; /* 0 or 1: the two senses of the y axis */
 } CoordinateSystem;
+
+/* Names a contour within its region; 0 is none. */
+typedef uint32_t ContourID;
+
+/* An empty region, for ovraDispose. Many calls may read a region at once, but it has no lock: do
+ * not change it while another thread uses it. */
+OVRA_API ROI_struct* ovraCreateROI(void);
+
+/* Each of these appends a contour in the region's colour and returns its identifier, or 0 on
+ * failure. Shapes may reach beyond an image. */
+OVRA_API ContourID ovraAddPointContour(ROI_struct* roi, Point_struct point);
+OVRA_API ContourID ovraAddLineContour(ROI_struct* roi, Point_struct start, Point_struct end);
+/* Height and width must not be negative. */
+OVRA_API ContourID ovraAddRectContour(ROI_struct* roi, Rect_struct rect);
+OVRA_API ContourID ovraAddOvalContour(ROI_struct* roi, Rect_struct box);
+/* The corners of a polygon or a polyline. They are copied; a negative count is 0. */
+OVRA_API ContourID ovraAddClosedContour(ROI_struct* roi, const Point_struct* points, int count);
+OVRA_API ContourID ovraAddOpenContour(ROI_struct* roi, const Point_struct* points, int count);
+OVRA_API ContourID ovraAddAnnulusContour(ROI_struct* roi, Annulus annulus);
+/* The two versions do the same. At angle 0 the pixels are those of the upright rectangle. */
+OVRA_API ContourID ovraAddRotatedRectContour(ROI_struct* roi, RotatedRect rect);
+OVRA_API ContourID ovraAddRotatedRectContour2(ROI_struct* roi, RotatedRect rect);
+
+OVRA_END
