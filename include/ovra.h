@@ -22,6 +22,7 @@
 #include "ovra/logic.h"
 #include "ovra/lookup.h"
 #include "ovra/measurements.h"
+#include "ovra/morphology.h"
 #include "ovra/particle_reports.h"
 #include "ovra/pixels.h"
 #include "ovra/profiles.h"

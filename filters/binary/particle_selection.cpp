@@ -1,0 +1,110 @@
+#include "filters/binary/particle_selection.h"
+
+#include "filters/morphology/morphology.h"
+#include "frame/objects/image_holder.h"
+#include "frame/parallel.h"
+#include "frame/regions/labelled_runs.h"
+#include "platform/kernels/runs.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace {
+
+using Selection = std::vector<uint8_t>;  // a flag for each label
+
+void CheckSource(const GRImage_struct* source, const GRImage_struct* destination) {
+  ThrowUnless(source && destination, kNotAnImage);
+  ThrowUnless(source->type == OVRA_IMAGE_U8, kTypeNotSupported);
+}
+
+Selection AtEdge(const LabelledRuns& particles, int width) {
+  Selection selected(size_t(particles.count()) + 1);
+  for (int y = 0; y < particles.height(); ++y) {
+    const auto runs = particles.row(y);
+    if (runs.empty()) continue;
+    if (y == 0 || y == particles.height() - 1) {
+      for (const LabelledRun& run : runs) selected[run.label] = true;
+    }
+    selected[runs.front().label] |= runs.front().begin == 0;
+    selected[runs.back().label] |= runs.back().end == width;
+  }
+  return selected;
+}
+
+Selection Marked(const LabelledRuns& particles, Plane<const uint8_t> marks) {
+  Selection selected(size_t(particles.count()) + 1);
+  for (int y = 0; y < particles.height(); ++y) {
+    for (const auto [begin, end, label] : particles.row(y)) {
+      if (!selected[label]) selected[label] = EndOfRun(marks.line(y).first(end), begin, {}) < end;
+    }
+  }
+  return selected;
+}
+
+// Clears the particles whose flag is `removed`.
+void Erase(GRImage_struct* image, const LabelledRuns& particles, const Selection& selected,
+           bool removed) {
+  const auto pixels = WritablePixelsOf<PixelU8>(image);
+  ParallelRows(pixels.height, pixels.width, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      for (const auto [begin, end, label] : particles.row(y)) {
+        if (selected[label] == removed) std::fill(&pixels(begin, y), &pixels(end, y), 0);
+      }
+    }
+  });
+}
+
+void Copy(const GRImage_struct* source, GRImage_struct* destination) {
+  ThrowIfError(CopyAttributes(source, destination));
+  ThrowIfError(CopyImagePixels(source, destination));
+}
+
+}  // namespace
+
+Status FillHolesImpl(const GRImage_struct* source, GRImage_struct* destination,
+                     bool eightConnected) {
+  return StatusOf([&] {
+    CheckSource(source, destination);
+    ThrowUnless(destination->type == source->type, kTypesDiffer);
+    WriteApart(source, destination, [&](GRImage_struct* result) {
+      PrepareDestination(source, result);
+      if (!HasPixels(result)) return;
+      const auto inverse = [](uint8_t pixel) { return uint8_t(pixel == 0); };
+      ParallelMapPixels(WritablePixelsOf<PixelU8>(result), inverse, PixelsOf<PixelU8>(source));
+      const LabelledRuns gaps(result, !eightConnected);
+      const uint8_t object = 1;
+      ThrowIfError(FillImage(result, &object));
+      Erase(result, gaps, AtEdge(gaps, source->width), /*removed=*/true);
+    });
+  });
+}
+
+Status RejectBorderImpl(GRImage_struct* source, GRImage_struct* destination, bool eightConnected) {
+  return StatusOf([&] {
+    CheckSource(source, destination);
+    ThrowUnless(destination->type == source->type, kTypesDiffer);
+    ThrowIfError(ClearBorder(source));
+    const LabelledRuns particles(source, eightConnected);
+    const Selection atEdge = AtEdge(particles, source->width);
+    Copy(source, destination);
+    Erase(destination, particles, atEdge, /*removed=*/true);
+  });
+}
+
+Status SizeFilterImpl(GRImage_struct* source, GRImage_struct* destination,
+                      const StructuringElement& element, int erosions, bool keepSmall,
+                      bool eightConnected) {
+  return StatusOf([&] {
+    CheckSource(source, destination);
+    ThrowUnless(element.reach() <= source->border, kBorderTooSmall);
+    ThrowUnless(destination->type == source->type, kTypesDiffer);
+    ThrowIfError(ClearBorder(source));
+    if (!element.HasPositions(3) || erosions < 1) return Copy(source, destination);
+
+    const AutoGRImage cores(OVRA_IMAGE_U8, 0, 0, source->border);
+    ThrowIfError(MorphologyImpl(source, cores, element, MorphErosion, erosions));
+    const LabelledRuns particles(source, eightConnected);
+    const Selection large = Marked(particles, PixelsOf<PixelU8>(cores));
+    Copy(source, destination);
+    Erase(destination, particles, large, /*removed=*/keepSmall);
+  });
+}
