@@ -23,6 +23,7 @@ void BM_FrameAroundSmallThreshold(benchmark::State& state) {
   for (auto _ : state) ovraThreshold(destination, source, 10, 200, 1, 255);
 }
 BENCHMARK(BM_FrameAroundSmallThreshold)->Arg(0)->Arg(10'000);
+BENCHMARK(BM_FrameAroundSmallThreshold)->Arg(0)->Threads(1)->Threads(4)->UseRealTime();
 
 void BM_ScratchImage(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(AutoGRImage(OVRA_IMAGE_U8, 16, 16).get());

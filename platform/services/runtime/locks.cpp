@@ -1,16 +1,19 @@
 #include "platform/services/runtime/locks.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "platform/function_ref.h"
 #include "platform/services/runtime/address_map.h"
 
 struct LockOwner {
-  uint32_t holds = 0;  // of all objects; guarded by the registry's mutex
+  std::atomic<uint32_t> holds = 0;  // of all objects
 };
 
 namespace {
@@ -45,47 +48,47 @@ bool Conflict(const Request& a, const Request& b) {
   });
 }
 
-// One mutex guards everything, which is what lets a list be granted whole and a deadlock be seen.
-// It is held for a few hash lookups at a time.
+// The objects are spread over many shards, so that threads with objects of their own do not meet.
+// Only requests that have to wait, or that come while others do, pass through the one queue, which
+// keeps their order and lets a deadlock be seen. The queue's mutex is taken before any shard's.
 class Registry {
  public:
   void Register(void* object, const LockableTraits& traits) {
     Lockable lockable{traits, {}};
     if (!traits.scratch) lockable.holds.reserve(2);
-    const std::lock_guard lock(mutex_);
-    ThrowUnless(objects_.try_emplace(object, std::move(lockable)).second, kInternalError);
+    Shard& shard = ShardOf(object);
+    const std::lock_guard lock(shard.mutex);
+    ThrowUnless(shard.objects.try_emplace(object, std::move(lockable)).second, kInternalError);
   }
 
   bool Unregister(const void* object, KindFn kind) {
     const LockObjectEntry entry{object, Access::kWrite};
     const Request request{{&entry, 1}, CurrentLockOwner(), kind};
-    std::unique_lock lock(mutex_);
-    if (!object || AwaitTurn(request, lock) != kSuccess) return false;
-    const auto node = objects_.extract(object);
-    request.owner->holds -= uint32_t(node.mapped().holds.size());
+    const auto remove = [&] {
+      const auto node = ShardOf(object).objects.extract(object);
+      request.owner->holds -= uint32_t(node.mapped().holds.size());
+    };
+    if (!object || InTurn(request, remove) != kSuccess) return false;
     WakeWaiters();
-    lock.unlock();
     return true;
   }
 
   bool Contains(const void* object, KindFn kind) {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(ShardOf(object).mutex);
     const Lockable* lockable = Find(object);
     return lockable && lockable->traits.kind == kind;
   }
 
   Status Lock(const Request& request) {
-    std::unique_lock lock(mutex_);
-    const Status status = AwaitTurn(request, lock);
-    if (status == kSuccess) Grant(request);
-    return status;
+    return InTurn(request, [&] { Grant(request); });
   }
 
   void Unlock(std::span<const LockObjectEntry> entries, Status outcome) {
     LockOwner* owner = CurrentLockOwner();
-    std::unique_lock lock(mutex_);
     for (const LockObjectEntry& entry : entries) {
+      if (!entry.object) continue;
       const Hold hold{owner, entry.access};
+      std::unique_lock lock(ShardOf(entry.object).mutex);
       Lockable* lockable = Find(entry.object);
       if (lockable && entry.access != Access::kRead && lockable->traits.afterWrite &&
           std::ranges::count(lockable->holds, hold) == 1) {
@@ -99,32 +102,74 @@ class Registry {
   }
 
  private:
-  Lockable* Find(const void* object) {
-    const auto found = objects_.find(object);
-    return found == objects_.end() ? nullptr : &found->second;
+  struct alignas(64) Shard {
+    std::mutex mutex;
+    AddressMap<Lockable> objects;
+  };
+
+  // Holds the shards of a request, which lets its list be granted whole.
+  class ShardsLock {
+   public:
+    ShardsLock(Registry& registry, const Request& request)
+        : registry_(registry), request_(request) {
+      for (Shard* shard = nullptr; (shard = After(shard));) shard->mutex.lock();
+    }
+    ~ShardsLock() {
+      for (Shard* shard = nullptr; (shard = After(shard));) shard->mutex.unlock();
+    }
+
+   private:
+    // Each once, and in one order for all threads.
+    Shard* After(const Shard* previous) const {
+      Shard* next = nullptr;
+      for (const LockObjectEntry& entry : request_.entries) {
+        if (!entry.object) continue;
+        Shard* shard = &registry_.ShardOf(entry.object);
+        if ((!previous || shard > previous) && (!next || shard < next)) next = shard;
+      }
+      return next;
+    }
+
+    Registry& registry_;
+    const Request& request_;
+  };
+
+  Shard& ShardOf(const void* object) {
+    return shards_[reinterpret_cast<uintptr_t>(object) % std::size(shards_)];
   }
 
-  // Returns when the request can be granted, or with the reason why it never will.
-  Status AwaitTurn(const Request& request, std::unique_lock<std::mutex>& lock) {
-    bool blocked;
-    Status status = Examine(request, blocked);
-    if (status != kSuccess || !blocked) return status;
+  // Under the mutex of the object's shard.
+  Lockable* Find(const void* object) {
+    if (!object) return nullptr;
+    AddressMap<Lockable>& objects = ShardOf(object).objects;
+    const auto found = objects.find(object);
+    return found == objects.end() ? nullptr : &found->second;
+  }
+
+  // Runs `act` as soon as nothing blocks the request, or returns the reason why that will never be.
+  Status InTurn(const Request& request, FunctionRef<void()> act) {
+    if (!anyoneWaits_) {
+      if (const auto status = Attempt(request, /*blocked=*/false, act)) return *status;
+    }
+    std::unique_lock lock(queueMutex_);
     waiters_.push_back(&request);
-    status = StatusOf([&] {
-      while (blocked) {
+    anyoneWaits_ = true;  // before the attempt, so that whoever unlocks after it wakes us
+    const Status outcome = StatusOf([&] {
+      for (;; changed_.wait(lock)) {
+        if (const auto status = Attempt(request, MustQueue(request), act)) return *status;
         std::vector<const Request*> visited;
-        ThrowUnless(!WaitsFor(request, request.owner, visited), kGeneralFailure);
-        changed_.wait(lock);
-        ThrowIfError(Examine(request, blocked));
+        if (WaitsFor(request, request.owner, visited)) return kGeneralFailure;
       }
     });
     std::erase(waiters_, &request);
-    WakeWaiters();
-    return status;
+    anyoneWaits_ = !waiters_.empty();
+    changed_.notify_all();
+    return outcome;
   }
 
-  Status Examine(const Request& request, bool& blocked) {
-    blocked = MustQueue(request);
+  // Nothing if the request has to wait.
+  std::optional<Status> Attempt(const Request& request, bool blocked, FunctionRef<void()> act) {
+    const ShardsLock lock(*this, request);
     for (const LockObjectEntry& entry : request.entries) {
       if (!entry.object) continue;
       const KindFn kind = request.kind ? request.kind : entry.kind;
@@ -132,7 +177,15 @@ class Registry {
       if (!lockable || lockable->traits.kind != kind) return kind ? kind() : kInternalError;
       for (const Hold& hold : lockable->holds) blocked |= Blocks(hold, entry, request);
     }
+    if (blocked) return std::nullopt;
+    act();
     return kSuccess;
+  }
+
+  std::vector<Hold> HoldsOn(const void* object) {
+    const std::lock_guard lock(ShardOf(object).mutex);
+    const Lockable* lockable = Find(object);
+    return lockable ? lockable->holds : std::vector<Hold>();
   }
 
   static bool Blocks(const Hold& hold, const LockObjectEntry& entry, const Request& request) {
@@ -153,9 +206,7 @@ class Registry {
     if (std::ranges::count(visited, &request) > 0) return false;
     visited.push_back(&request);
     for (const LockObjectEntry& entry : request.entries) {
-      const Lockable* lockable = Find(entry.object);
-      if (!lockable) continue;
-      for (const Hold& hold : lockable->holds) {
+      for (const Hold& hold : HoldsOn(entry.object)) {
         if (!Blocks(hold, entry, request)) continue;
         const auto leadsToOwner = [&](const Request* next) {
           return next->owner == hold.owner && WaitsFor(*next, owner, visited);
@@ -198,12 +249,15 @@ class Registry {
   }
 
   void WakeWaiters() {
-    if (!waiters_.empty()) changed_.notify_all();
+    if (!anyoneWaits_) return;
+    const std::lock_guard lock(queueMutex_);
+    changed_.notify_all();
   }
 
-  std::mutex mutex_;
+  Shard shards_[1021];  // a prime, as addresses share their low bits
+  std::atomic<bool> anyoneWaits_ = false;
+  std::mutex queueMutex_;
   std::condition_variable changed_;
-  AddressMap<Lockable> objects_;
   std::vector<const Request*> waiters_;  // oldest first
 };
 
