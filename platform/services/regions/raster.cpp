@@ -153,6 +153,16 @@ void ForEachLineSpan(const RasterLine& line, const RectBounds& clip, SpanSink si
   flush();
 }
 
+template <class T>
+void FillLine(const RasterLine& line, Plane<T> pixels, T value) {
+  const auto [first, end] = StepsWithin(line, {0, 0, pixels.width, pixels.height});
+  ForEachStep(line, first, end, [=](Point_struct pixel) { pixels(pixel.x, pixel.y) = value; });
+}
+template void FillLine(const RasterLine&, Plane<uint8_t>, uint8_t);
+template void FillLine(const RasterLine&, Plane<uint16_t>, uint16_t);
+template void FillLine(const RasterLine&, Plane<uint32_t>, uint32_t);
+template void FillLine(const RasterLine&, Plane<uint64_t>, uint64_t);
+
 void ForEachPolygonSpan(std::span<const Point_struct> corners, const RectBounds& clip,
                         SpanSink sink) {
   if (corners.empty() || IsEmpty(clip)) return;

@@ -10,6 +10,7 @@
 
 #include "ovra/types.h"
 #include "platform/function_ref.h"
+#include "platform/kernels/kernel.h"
 
 // A pixel centre this close to the edge of a shape lies on it.
 inline constexpr double kEdgeTolerance = 1e-6;
@@ -51,6 +52,9 @@ std::vector<Point_struct> BuildBresenham(const RasterLine& line,
                                          BresenhamMode mode = BresenhamMode::kPoints);
 // Those pixels of the whole line that lie within `clip`.
 void ForEachLineSpan(const RasterLine& line, const RectBounds& clip, SpanSink sink);
+// Sets those that lie in the plane; T is an unsigned integer.
+template <class T>
+void FillLine(const RasterLine& line, Plane<T> pixels, T value);
 
 // The outline of the ellipse that touches the box, whose right and bottom are *inclusive* here:
 // 8-connected, counter-clockwise on the screen from the right end, the last next to the first.
