@@ -10,8 +10,11 @@ namespace {
 struct PointRow {
   PointFloat start;
   PointDouble step;
+  int first = 0;  // the points that are skipped
 
-  KERNEL_INLINE PointFloat operator()(int k) const { return ToFloat(ToDouble(start) + k * step); }
+  KERNEL_INLINE PointFloat operator()(int k) const {
+    return ToFloat(ToDouble(start) + (first + k) * step);
+  }
   PointRow From(int k) const { return {(*this)(k), step}; }
 };
 
@@ -43,7 +46,7 @@ T GreyPixel(float value) {
   }
 }
 
-// For points that lie inside, but for rounding.
+// A point outside counts as the nearest one inside.
 template <class T>
 void SampleRow(const CalibratedSampler<T>& sampler, PointRow points, int first, int end, T* out) {
   if (first == end) return;
@@ -52,11 +55,27 @@ void SampleRow(const CalibratedSampler<T>& sampler, PointRow points, int first, 
   }
   const Plane<const T> image = sampler.image();
   const PointFloat from = points(first);
-  if (points.step.x == 1 && points.step.y == 0 && sampler.IsPointInImage(from) &&
-      end - first <= image.width - int(from.x)) {
-    std::copy_n(&image(int(from.x), int(from.y)), end - first, out + first);
-  } else {
-    SamplePoints(image, kZeroOrder, points, first, end, out);
+  const PointDouble to = ToDouble(from) + (end - 1 - first) * points.step;
+  if (end - first == 1 || !sampler.IsPointInImage(from) ||
+      !SampleBounds<double>(image).Contains(to)) {
+    return SamplePoints(image, kZeroOrder, points, first, end, out);
+  }
+  const T* const pixels = &image(int(from.x), int(from.y));
+  const ptrdiff_t stride = ptrdiff_t(points.step.y) * image.step + ptrdiff_t(points.step.x);
+  if (stride == 1) return void(std::copy_n(pixels, end - first, out + first));
+  for (int k = 0; k < end - first; ++k) out[first + k] = pixels[k * stride];
+}
+
+// Calls use(first, samples) for one stretch of a row after the other.
+template <class T, class Use>
+void ForEachStretch(const CalibratedSampler<T>& sampler, PointRow points, int count, Use use) {
+  constexpr int kStretch = 4 * PointBatch<float>::kCapacity;
+  T samples[kStretch];
+  for (int first = 0; first < count; first += std::min(kStretch, count - first)) {
+    const int size = std::min(kStretch, count - first);
+    points.first = first;
+    SampleRow(sampler, points, 0, size, samples);
+    use(first, Plane<T>{samples, 0, size, 1});
   }
 }
 
@@ -107,13 +126,15 @@ KERNEL_INLINE int32_t AddSample(int32_t sum, T sample) {
 
 // Walks by addition, half a pixel ahead, so that truncation finds the nearest pixel.
 template <class T>
-void WalkNearestPixels(const CalibratedSampler<T>& sampler, PointRow points, std::span<T> out) {
+void AddNearestPixels(const CalibratedSampler<T>& sampler, PointRow points,
+                      std::span<int32_t> sums) {
   const Plane<const T> image = sampler.image();
   const SampleBounds<float> bounds(image);
   PointFloat ahead{points.start.x + 0.5f, points.start.y + 0.5f};
-  for (T& sample : out) {
-    sample = sampler.converts() ? sampler.Sample({ahead.x - 0.5f, ahead.y - 0.5f})
-                                : ExactPointInterpolator::Sample(image, bounds.Nearest(ahead));
+  for (int32_t& sum : sums) {
+    sum = AddSample(sum, sampler.converts()
+                             ? sampler.Sample({ahead.x - 0.5f, ahead.y - 0.5f})
+                             : ExactPointInterpolator::Sample(image, bounds.Nearest(ahead)));
     ahead = ToFloat(ToDouble(ahead) + points.step);
   }
 }
@@ -124,19 +145,33 @@ void SumGridRows(const CalibratedSampler<T>& sampler, const PointFloat* corners,
   const GridSides sides(corners, height);
   const int width = int(sums.size());
   const double perStep = width > 1 ? 1.0 / (width - 1) : 0;
-  std::vector<T> samples(width);
+  const auto addStretch = [&](int first, Plane<T> samples) {
+    const Plane<int32_t> row{&sums[first], 0, samples.width, 1};
+    MapPixels(
+        row, [](int32_t sum, T sample) { return AddSample(sum, sample); }, row, samples);
+  };
   for (int y = 0; y < height; ++y) {
     const PointFloat left = sides.left(y), right = sides.right(y);
     const PointRow points{left, perStep * PointDouble{right.x - left.x, right.y - left.y}};
     if (sampler.interpolation() == kZeroOrder) {
-      WalkNearestPixels(sampler, points, std::span(samples));
+      AddNearestPixels(sampler, points, sums);
     } else {
-      sampler.Sample(points, 0, width, samples.data());
+      ForEachStretch(sampler, points, width, addStretch);
     }
-    const Plane<int32_t> row{sums.data(), 0, width, 1};
-    MapPixels(
-        row, [](int32_t sum, T sample) { return AddSample(sum, sample); }, row,
-        Plane<T>{samples.data(), 0, width, 1});
+  }
+}
+
+template <class T>
+void SampleLevels(const CalibratedSampler<T>& sampler, const PointFloat* corners,
+                  Plane<float> levels) {
+  const GridSides sides(corners, levels.height);
+  for (int y = 0; y < levels.height; ++y) {
+    const PointRow points = PointsBetween(sides.left(y), sides.right(y), levels.width);
+    ForEachStretch(sampler, points, levels.width, [&](int first, Plane<T> samples) {
+      MapPixels(
+          levels.part(first, y, samples.width, 1), [](T sample) { return LevelOf(sample); },
+          samples);
+    });
   }
 }
 
@@ -177,6 +212,23 @@ Status ResampleQuadrilateralProfile(const GRImage_struct* source, std::vector<in
       const CalibratedSampler sampler(PixelsOf<P>(source), CheckedInterpolation(interpolation),
                                       view, valid, boundsTest);
       if (HasPixels(source)) SumGridRows(sampler, corners, int(height), profile);
+    });
+  });
+}
+
+Status ResampleQuadrilateralLevels(const GRImage_struct* source, std::vector<float>& levels,
+                                   const PointFloat* corners, uint32_t interpolation,
+                                   uint32_t width, uint32_t height,
+                                   const ImageCalibrationView& view, bool* valid, bool boundsTest) {
+  return StatusOf([&] {
+    ThrowUnless(source && corners, kNullPointer);
+    ThrowUnless(HasPixels(source), kNoPixels);
+    ThrowUnless(width <= INT32_MAX && height <= INT32_MAX, kCountTooLarge);
+    levels.resize(size_t{width} * height);
+    ForGreyOrColourType(source->type, [&]<class P>(P) {
+      const CalibratedSampler sampler(PixelsOf<P>(source), CheckedInterpolation(interpolation),
+                                      view, valid, boundsTest);
+      SampleLevels(sampler, corners, {levels.data(), width, int(width), int(height)});
     });
   });
 }

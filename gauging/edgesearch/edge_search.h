@@ -1,0 +1,159 @@
+// The search for edges along one segment; ovra/edge_tool.h describes the method.
+//
+//   EdgeSearch search(image, options);
+//   search.FindEdgesBetween(image, start, end);
+//   for (const EdgeRecord& edge : search.edges) ...
+//
+// An object serves one thread, for any number of searches; once its lists have grown, a search
+// allocates nothing. Failures are thrown. path_search.h follows contours, edge_report.h makes the
+// records that callers get.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "calibration/view/view.h"
+#include "gauging/edgesearch/band.h"
+#include "ovra/edge_tool.h"
+
+inline constexpr EdgeOptions kDefaultEdgeOptions{OVRA_POLARITY_ALL,  3, 3, 10, 4,
+                                                 OVRA_COLUMNS_MEDIAN};
+
+struct EdgeRecord {
+  PointFloat point;
+  double position;  // along the path, from the start that was asked for
+  double strength, noise;
+  uint32_t rising;        // a maximum of the derivative, whatever its sign
+  double signedStrength;  // with the sign of the derivative
+  uint32_t profileIndex;  // of the sample, counted from the start of the kernel's margin
+  float subPixelOffset;   // from that sample
+  float distanceToNext;   // for the last edge the length searched; 0 under a calibration
+};
+
+inline constexpr uint32_t kStopAtFirstEdge = 0, kFindAllEdges = 2;
+
+// A new search with the settings of another is EdgeSearch(other.settings()).
+struct EdgeSearchSettings {
+  uint32_t imageType = OVRA_IMAGE_U8;
+  uint32_t polarity = OVRA_POLARITY_ALL;
+  uint32_t kernelSize = 3;  // the weights are ... -2 -2 -1 0 1 2 2 ...
+  float minThreshold = 10;
+  // Above 0, neighbouring extrema that differ by less are merged, the ends of the path cannot be
+  // edges, and a first edge stands once the derivative has moved this far from it.
+  float hysteresis = 0;
+  uint64_t width = 3;    // lines; fewer are taken where the image ends
+  uint32_t lineGap = 0;  // pixels left out between two lines
+  uint32_t interpolation = 1;
+  uint32_t lineCombination = OVRA_COLUMNS_AVERAGE;
+  uint32_t searchMode = kFindAllEdges;
+  bool subPixel = true;
+  // Above 0, edges weaker than this percentage of the mean strength are dropped, if the strengths
+  // spread by more than minStrengthSpread before they are normalised.
+  float relativeThreshold = 0, minStrengthSpread = 10;
+  // The band may be cut to fit the image, by this many lengths of the path over all its lines.
+  float maxTrimFactor = 50;
+  // `derivative` is of no interest and is not normalised. A first edge in a sum of integers then
+  // counts only if the hysteresis confirms it.
+  bool noProfile = false;
+  bool allowDirectSampling =
+      true;  // a faster walk over nearest pixels; it may break ties otherwise
+  ImageCalibrationView calibration{};
+
+  // The segment. The caller sets all four, or calls SetSegment; a search leaves the part that it
+  // covered, in the corrected image under a calibration that is not linear.
+  PointFloat startPoint{}, endPoint{}, direction{1, 0};
+  float length = 0;
+
+  // These check what they set.
+  void SetKernelSize(uint32_t size);
+  void SetWidth(uint64_t lines);
+  void SetPolarity(uint32_t value);
+  // Also derives the hysteresis from the threshold.
+  void Apply(const EdgeOptions& options);
+  // A segment of no length keeps the direction.
+  void SetSegment(PointFloat start, PointFloat end);
+
+  uint32_t kernelNormaliser() const { return kernelSize - 2; }
+};
+
+struct EdgeSearchFlags {
+  bool detect = true;                      // false stops at the derivative, which is not normalised
+  const ROI_struct* clipRegion = nullptr;  // as for ClipSegmentToROI
+  bool maskInvalidSamples = false;         // no derivative where a sample under the kernel is -1
+  bool measureNoise = false;               // counts only where extrema are merged
+};
+
+class EdgeSearch : public EdgeSearchSettings {
+ public:
+  explicit EdgeSearch(uint32_t type) { imageType = type; }
+  explicit EdgeSearch(const EdgeSearchSettings& model) : EdgeSearchSettings(model) {}
+  // For the image's type and calibration.
+  EdgeSearch(const GRImage_struct* image, const EdgeOptions& options);
+
+  const EdgeSearchSettings& settings() const { return *this; }
+
+  // Searches what lies of the segment in the image, less the kernel's reach; that may be nothing.
+  // kTypeNotSupported for a complex image or one of another type than the search.
+  void FindEdges(const GRImage_struct* image, const EdgeSearchFlags& flags = {});
+  void FindEdgesBetween(const GRImage_struct* image, PointFloat start, PointFloat end,
+                        const EdgeSearchFlags& flags = {}) {
+    SetSegment(start, end);
+    FindEdges(image, flags);
+  }
+
+  // Searches along points about a pixel apart, of which half a kernel at either end is margin.
+  // Where the band leaves the image there are no edges. `points` are used up.
+  void FindEdgesAlongPointPath(const GRImage_struct* image, std::span<PointFloat> points,
+                               bool detect, bool measureNoise);
+
+  // How strong an edge runs *along* the segment: the mean derivative across it, also left in
+  // `lineScore`. `edgePolarity` is that seen by the lines of a rake in `rakeDirection`, and the
+  // segment runs from its first line to its last. 0 where the kernel does not fit into the image.
+  float MeasureLineScore(const GRImage_struct* image, PointFloat start, PointFloat end,
+                         const ROI_struct* clipRegion = nullptr,
+                         uint32_t edgePolarity = OVRA_POLARITY_ALL, uint32_t rakeDirection = 0);
+
+  // `sorted` becomes a copy of `source`, which it may be, with the strongest first from `first` on.
+  static void SortEdgesByStrengthFrom(const std::vector<EdgeRecord>& source,
+                                      std::vector<EdgeRecord>& sorted, size_t first = 0);
+
+  // Leaves what a search outside the image leaves.
+  void ClearResults();
+
+  std::vector<EdgeRecord> edges;            // in path order
+  std::vector<EdgeRecord> calibratedEdges;  // the same in the real world, under a calibration
+  std::vector<EdgeRecord> sortedEdges;      // for the caller's SortEdgesByStrengthFrom
+  std::vector<float> derivative;            // a value for each sample, between two zeros
+  float step = 1;                           // between samples
+  float startOffset = 0;                    // from the start asked for to the first sample
+  uint32_t lineCount = 0;                   // the lines that were sampled
+  double noise = 0;                         // the strongest weak extremum after the last edge
+  bool conversionOk = true;  // cleared where the calibration does not hold; no search sets it
+  float lineScore = 0;
+  double risingMean = 0,
+         fallingMean = 0;  // towards the right of the segment, as seen on the screen
+
+ private:
+  struct Extremum {
+    float value;
+    uint32_t index;  // into `derivative`
+  };
+  class Detector;
+
+  bool SumsInIntegers() const { return imageType != OVRA_IMAGE_FLOAT && lineCount <= 4096; }
+  void CheckType(const GRImage_struct* image) const;
+  bool LayBand(const GRImage_struct* image, const ROI_struct* clipRegion,
+               const ClipRectangle& bounds, BandShape shape, Band& band);
+  bool MoveToCorrectedImage(const ClipRectangle& bounds, Band& band);
+  bool SampleProfile(const GRImage_struct* image, const Band& band, uint32_t samples);
+  void SampleLevels(const GRImage_struct* image, const Band& band, uint32_t samples);
+  void DetectEdges(bool measureNoise, bool mustConfirm);
+  void PlaceEdgesOnSegment();
+  void PlaceEdgesOnPoints(std::span<PointFloat> points);
+
+  PointFloat requestedStart_{};
+  std::vector<int32_t> profileSums_;
+  std::vector<float> profileValues_;
+  std::vector<Extremum> extrema_;
+};

@@ -1,0 +1,110 @@
+#include "gw/edge_tool.h"
+
+#include "platform/services/regions/raster.h"
+#include "testing/checks.h"
+#include "testing/edge_scenes.h"
+
+namespace {
+
+TEST(EdgeTool, PlacesEdgesOfAnyDirection) {
+  ForEachType<PixelU8, PixelI16, PixelFloat32, PixelRGB32>([]<class P>(P) {
+    constexpr int kCount = 200;
+    double squares = 0, worst = 0;
+    for (int i = 0; i < kCount; ++i) {
+      const double degrees = i * 7.3;
+      const PointDouble centre{20 + i % 7 / 7.0, 20 + i % 11 / 11.0};
+      const auto depth = HalfPlaneDepth(centre, degrees);
+      const Point_struct start = NearestPixel(centre - 15 * ScreenDirection(degrees));
+      const Point_struct end = NearestPixel(centre + 15 * ScreenDirection(degrees));
+      const auto list =
+          Owned(ovraEdgeTool4(EdgeScene<P>(41, 41, depth, i),
+                              RegionOf({{OVRA_CONTOUR_LINE, {start.x, start.y, end.x, end.y}}}),
+                              OVRA_PROCESS_STRONGEST, nullptr, i % 2));
+      ASSERT_EQ(list->edgeCount, 1u);
+      EXPECT_EQ(list->edges->rising, i % 2 == 0);
+      const double error = depth(ToDouble(list->edges->point));
+      squares += error * error;
+      worst = std::max(worst, std::abs(error));
+    }
+    EXPECT_LT(std::sqrt(squares / kCount), 0.05) << P::kType;
+    EXPECT_LT(worst, 0.2) << P::kType;
+  });
+}
+
+TEST(EdgeTool, FollowsEveryKindOfContour) {
+  struct Case {
+    TestContour contour;
+    std::vector<double> positions;  // of the crossings of x = 29.5
+    float firstY, firstYInReverse;
+  };
+  const TestImage image = EdgeScene(60, 60, HalfPlaneDepth({29.5, 0}, 0), 1, /*noise=*/0);
+  for (const Case& c : std::initializer_list<Case>{
+           {{OVRA_CONTOUR_RECT, {10, 10, 50, 30}}, {19.5, 80.5}, 10, 30},
+           {{OVRA_CONTOUR_ROTATED_RECT, {10, 10, 50, 30, 180000}}, {20.5, 79.5}, 30, 10},
+           {{OVRA_CONTOUR_POLYLINE, {20, 5, 40, 5, 40, 5, 40, 15, 20, 15}}, {9.5, 40.5}, 5, 15},
+           {{OVRA_CONTOUR_OPEN_PATH, {20, 5, 40, 5, 45, 10, 20, 10}}, {9.5, 42.57}, 5, 10},
+           {{OVRA_CONTOUR_CLOSED_PATH, {20, 5, 40, 5, 40, 9, 20, 9, 20, 5}}, {10.5, 35.5}, 5, 9},
+           {{OVRA_CONTOUR_OVAL, {10, 10, 51, 51}}, {32.9, 94.7}, 10, 50},
+           {{OVRA_CONTOUR_ANNULUS, {30, 30, 10, 20, 0, 180000}}, {31.9, 88.0}, 10, 10},
+           {{OVRA_CONTOUR_ANNULUS, {30, 30, 20, 20, 180000, 0}}, {30.9}, 50, 50},
+       }) {
+    SCOPED_TRACE(c.contour.kind);
+    const AutoROI roi = RegionOf({c.contour});
+    const auto list = Owned(ovraEdgeTool3(image, roi, OVRA_PROCESS_ALL, nullptr));
+    ASSERT_EQ(list->edgeCount, c.positions.size());
+    for (uint32_t i = 0; i < list->edgeCount; ++i) {
+      EXPECT_NEAR(list->edges[i].point.x, 29.5, 0.1);
+      EXPECT_NEAR(list->edges[i].position, c.positions[i], 0.15);
+    }
+    EXPECT_NEAR(list->edges[0].point.y, c.firstY, 0.1);
+    const auto reversed = Owned(ovraEdgeTool4(image, roi, OVRA_PROCESS_FIRST, nullptr, 1));
+    EXPECT_NEAR(reversed->edges[0].point.y, c.firstYInReverse, 0.1);
+  }
+}
+
+TEST(EdgeTool, ReportsByProcess) {
+  const TestImage image = GeneratedImage<PixelU8>(50, 5, [](int x, int) {
+    return std::array{0, 20, 70, 35, 39}[x / 10];
+  });
+  HostRegion line(RegionOf({{OVRA_CONTOUR_LINE, {-3, 2, 49, 2}}}));
+  const std::vector<double> strengthsAndNoises[] = {
+      {20, 0}, {20, 0, 35, 4}, {20, 0, 50, 0, 35, 0}, {50, 35}};
+  HostArray<EdgeInfo> edges;
+  HostArray<double> profile;
+  HostError error;
+  for (uint32_t process = 0; process < 4; ++process) {
+    uint32_t converted = 0;
+    GW_EdgeTool_v3(image.ref(), line, nullptr, process, edges, &converted, profile, &error);
+    std::vector<double> reported;
+    for (const EdgeInfo& edge : edges.elements())
+      reported.insert(reported.end(), {edge.strength, edge.noise});
+    EXPECT_EQ(reported, strengthsAndNoises[process]);
+    EXPECT_EQ(converted, 1u);
+    EXPECT_EQ(profile.elements().at(13), 20) << "counted from the start that was asked for";
+  }
+  GW_EdgeTool_v5(image.ref(), line, nullptr, 0, 1, 1, edges, nullptr, profile, &error);
+  EXPECT_EQ(edges.elements().at(0).point.x, 29.5);
+  EXPECT_EQ(profile.elements().at(13), 20) << "left alone";
+  GW_EdgeTool_v4(image.ref(), nullptr, nullptr, 0, 0, edges, nullptr, profile, &error);
+  EXPECT_EQ(error.Take(), kBadRegion);
+}
+
+TEST(EdgeTool, Errors) {
+  const TestImage image(OVRA_IMAGE_U8, 20, 20);
+  const AutoROI line = RegionOf({{OVRA_CONTOUR_LINE, {0, 9, 19, 9}}});
+  const auto outcome = [&](EdgeOptions options, uint32_t process = 0) {
+    return Outcome(bool(Owned(ovraEdgeTool3(image, line, process, &options))));
+  };
+  EXPECT_EQ(outcome({3, 4, 0, 10, 4, 1}), kBadEdgeSearchWidth);
+  EXPECT_EQ(outcome({3, 4, 1, 10, 4, 1}), kBadEdgeKernelSize);
+  EXPECT_EQ(outcome({3, 3, 1, 10, 4, 1}), kBadEdgePolarity);
+  EXPECT_EQ(outcome({0, 3, 1, 10, 2, 1}), kBadInterpolation);
+  EXPECT_EQ(outcome({0, 3, 1, 10, 4, 1}, 4), kBadEdgeProcess);
+  EXPECT_EQ(Outcome(ovraEdgeTool3(image, nullptr, 0, nullptr)), kNullPointer);
+  EXPECT_EQ(Outcome(ovraEdgeTool3(image, RegionOf({{OVRA_CONTOUR_POINT, {1, 1}}}), 0, nullptr)),
+            kBadRegion);
+  EXPECT_EQ(Outcome(ovraEdgeTool3(TestImage(OVRA_IMAGE_COMPLEX, 20, 20), line, 0, nullptr)),
+            kTypeNotSupported);
+}
+
+}  // namespace

@@ -1,0 +1,222 @@
+#include "gauging/edgesearch/path_search.h"
+
+#include "gauging/edgesearch/segments.h"
+#include "gauging/profiles/contour_path.h"
+#include "geometry/sampling/arc_points.h"
+#include "platform/services/regions/angles.h"
+#include "platform/services/regions/raster.h"
+#include "platform/services/regions/roi_shapes.h"
+
+namespace {
+
+using Points = std::vector<PointFloat>;
+
+PointFloat FloatPoint(Point_struct point) { return ToFloat(PixelCentre(point)); }
+
+Points FloatPoints(std::span<const Point_struct> pixels) {
+  Points points(pixels.size());
+  std::ranges::transform(pixels, points.begin(), FloatPoint);
+  return points;
+}
+
+// The points that the kernel reaches beyond the ends of a path.
+int MarginOf(const EdgeSearch& search) {
+  constexpr uint32_t kWidest = 1 << 16;
+  ThrowUnless(search.kernelSize / 2 <= kWidest, kBadEdgeKernelSize);
+  return int(search.kernelSize / 2);
+}
+
+// Counter-clockwise, in (0, 360].
+double SweepOf(double startAngle, double endAngle) {
+  const double sweep = WithinOneTurn(endAngle - startAngle);
+  return sweep == 0 ? 360 : sweep;
+}
+
+PointFloat PointOnCircle(Point_struct centre, double radius, double degrees) {
+  return ToFloat(PixelCentre(centre) + radius * ScreenDirection(degrees));
+}
+
+// Searches the pieces of a path one after the other and joins what they give.
+class PiecewiseSearch {
+ public:
+  PiecewiseSearch(EdgeSearch& search, const GRImage_struct* image, const EdgeSearchFlags& flags)
+      : search_(search), image_(image), flags_(flags) {}
+
+  void AddSegment(PointFloat start, PointFloat end) {
+    if (start == end) return;
+    search_.FindEdgesBetween(image_, start, end,
+                             {flags_.detect, flags_.clipRegion, false, /*measureNoise=*/true});
+    Append(search_.length, RealLengthOfSegment());
+  }
+
+  void AddArc(const Annulus& annulus, int32_t radius, bool reverse) {
+    const auto [centre, inner, outer, startAngle, endAngle] = annulus;
+    EdgeSearchAlongArc(search_, image_, centre, radius, startAngle, endAngle, reverse, flags_);
+    Append(radius * ToRadians(SweepOf(startAngle, endAngle)), RealLengthOfArc(annulus, radius));
+  }
+
+  void Finish() {
+    derivative_.push_back(0);
+    search_.derivative.swap(derivative_);
+    search_.edges.swap(edges_);
+    search_.calibratedEdges.swap(calibratedEdges_);
+    search_.startOffset = startOffset_;
+  }
+
+ private:
+  static void AppendEdges(std::span<const EdgeRecord> edges, double offset,
+                          std::vector<EdgeRecord>& all) {
+    for (const EdgeRecord& edge : edges) all.emplace_back(edge).position += offset;
+  }
+
+  void Append(double length, double realLength) {
+    const std::vector<float>& values = search_.derivative;
+    if (values.size() >= 2) {
+      if (derivative_.size() == 1) startOffset_ = float(walked_) + search_.startOffset;
+      derivative_.insert(derivative_.end(), values.begin() + 1, values.end() - 1);
+      AppendEdges(search_.edges, walked_, edges_);
+      AppendEdges(search_.calibratedEdges, realWalked_, calibratedEdges_);
+    }
+    walked_ += length;
+    realWalked_ += realLength;
+  }
+
+  // Both are 0 where the calibration does not hold.
+  double RealLengthOfSegment() const {
+    PointConverter convert{search_.calibration};
+    LineFloat segment{search_.startPoint, search_.endPoint};
+    if (ConvertsEachPoint(search_.calibration) && !search_.derivative.empty())
+      segment = convert.FromCorrected(segment);
+    const float length =
+        SegmentLength(convert.ToRealWorld(segment.start), convert.ToRealWorld(segment.end));
+    return convert.allValid ? length : 0;
+  }
+  double RealLengthOfArc(const Annulus& annulus, int32_t radius) const {
+    PointConverter convert{search_.calibration};
+    const PointDouble centre = ToDouble(convert.ToRealWorld(FloatPoint(annulus.centre)));
+    const auto towards = [&](double degrees) {
+      return ToDouble(convert.ToRealWorld(PointOnCircle(annulus.centre, radius, degrees))) - centre;
+    };
+    const PointDouble from = towards(annulus.startAngle), to = towards(annulus.endAngle);
+    const double angle = std::abs(std::atan2(Cross(from, to), Dot(from, to)));
+    const bool isReflex = SweepOf(annulus.startAngle, annulus.endAngle) > 180;
+    return convert.allValid ? (isReflex ? kTwoPi - angle : angle) * PointLength(from) : 0;
+  }
+
+  EdgeSearch& search_;
+  const GRImage_struct* image_;
+  EdgeSearchFlags flags_;
+  std::vector<EdgeRecord> edges_, calibratedEdges_;
+  std::vector<float> derivative_{0};
+  float startOffset_ = 0;
+  double walked_ = 0, realWalked_ = 0;
+};
+
+void SearchAnnulus(EdgeSearch& search, const GRImage_struct* image, const Annulus& annulus,
+                   bool reverse, const EdgeSearchFlags& flags) {
+  const auto [centre, inner, outer, startAngle, endAngle] = annulus;
+  if (inner == outer)
+    return EdgeSearchAlongArc(search, image, centre, outer, startAngle, endAngle, reverse, flags);
+
+  const double first = reverse ? endAngle : startAngle, last = reverse ? startAngle : endAngle;
+  PiecewiseSearch pieces(search, image, flags);
+  pieces.AddArc(annulus, outer, reverse);
+  pieces.AddSegment(PointOnCircle(centre, outer, last), PointOnCircle(centre, inner, last));
+  pieces.AddArc(annulus, inner, !reverse);
+  if (startAngle != endAngle)
+    pieces.AddSegment(PointOnCircle(centre, inner, first), PointOnCircle(centre, outer, first));
+  pieces.Finish();
+}
+
+// Of a contour that is made of straight pieces.
+Points CornersOf(const ROIContour_struct* contour) {
+  if (contour->kind == OVRA_CONTOUR_ROTATED_RECT) {
+    const auto turned = ConvertToROIRotatedRectangle(ROIRotatedRectOf(contour->words));
+    Points corners;
+    for (int i : {0, 1, 3, 2, 0}) corners.push_back(FloatPoint(NearestPixel(turned.corners[i])));
+    return corners;
+  }
+  Points points = FloatPoints(ContourPoints(contour));
+  if (contour->kind == OVRA_CONTOUR_LINE) points.resize(2);
+  if (contour->kind != OVRA_CONTOUR_RECT) return points;
+  const PointFloat low = points[0], high = points[1];
+  return {low, {high.x, low.y}, high, {low.x, high.y}, low};
+}
+
+// Goes once round `ring`, from `before` points ahead of its first to `after` points past its last.
+Points WithMarginsOfRing(std::span<const PointFloat> ring, int64_t before, int64_t after) {
+  Points points;
+  for (int64_t k = -before; k < std::ssize(ring) + after; ++k)
+    points.push_back(ring[PositiveRemainder(k, std::ssize(ring))]);
+  return points;
+}
+
+Points WithStraightMargins(const Points& path, int margin) {
+  const PointFloat backwards = UnitDirection(path[1], path[0]);
+  const PointFloat onwards = UnitDirection(path.end()[-2], path.back());
+  Points points;
+  for (int k = margin; k >= 1; --k) points.push_back(MovedAlong(path[0], backwards, float(k)));
+  points.insert(points.end(), path.begin(), path.end());
+  for (int k = 1; k <= margin; ++k) points.push_back(MovedAlong(path.back(), onwards, float(k)));
+  return points;
+}
+
+// Of an oval or a path of pixels, with margins.
+Points PointPathOf(const ROIContour_struct* contour, int margin, bool reverse) {
+  const uint32_t kind = contour->kind;
+  const int32_t* words = contour->words;
+  const auto lastWithin = [](int32_t end) { return Saturate<int32_t>(end - int64_t{1}); };
+  Points path =
+      kind == OVRA_CONTOUR_OVAL
+          ? GetOvalCoordinatesFloat(words[0], words[1], lastWithin(words[2]), lastWithin(words[3]))
+          : FloatPoints(BuildContourPathPoints(contour));
+  ThrowUnless(path.size() >= 2, kBadRegion);
+  if (reverse) std::ranges::reverse(path);
+  if (kind == OVRA_CONTOUR_OPEN_PATH) return WithStraightMargins(path, margin);
+  if (kind == OVRA_CONTOUR_CLOSED_PATH) path.pop_back();
+  const int64_t reach = std::min<int64_t>(margin + 1, std::ssize(path));
+  return WithMarginsOfRing(path, reach, reach);
+}
+
+}  // namespace
+
+void EdgeSearchAlongArc(EdgeSearch& search, const GRImage_struct* image, Point_struct centre,
+                        int32_t radius, double startAngle, double endAngle, bool reverse,
+                        const EdgeSearchFlags& flags) {
+  const int margin = MarginOf(search) + (SweepOf(startAngle, endAngle) == 360);
+  Points points = BuildArcPoints<PointFloat>(centre, radius, ToRadians(startAngle),
+                                             ToRadians(endAngle), !reverse, margin);
+  ThrowUnless(points.size() >= 2, kBadRegion);
+  search.FindEdgesAlongPointPath(image, points, flags.detect, flags.measureNoise);
+}
+
+void EdgeSearchAlongPath(EdgeSearch& search, const GRImage_struct* image, const ROI_struct* roi,
+                         bool reverse, const EdgeSearchFlags& flags) {
+  ThrowUnless(GetROIContourCount(roi) > 0, kBadRegion);
+  const ROIContour_struct* contour = roi->first;
+  ThrowIfError(ValidateROIContour(contour));
+  ThrowUnless(MinimumWordCount(contour->kind) >= 0 && contour->kind != OVRA_CONTOUR_POINT &&
+                  GetROIContourCoordinateCount(contour) >= 2,
+              kBadRegion);
+  search.calibration = ImageCalibrationView(image);
+  search.ClearResults();
+
+  switch (contour->kind) {
+    case OVRA_CONTOUR_ANNULUS: {
+      Annulus annulus;
+      ThrowIfError(ConvertContourToAnnulus(contour, &annulus));
+      return SearchAnnulus(search, image, annulus, reverse, flags);
+    }
+    case OVRA_CONTOUR_OVAL:
+    case OVRA_CONTOUR_CLOSED_PATH:
+    case OVRA_CONTOUR_OPEN_PATH: {
+      Points points = PointPathOf(contour, MarginOf(search), reverse);
+      return search.FindEdgesAlongPointPath(image, points, flags.detect, flags.measureNoise);
+    }
+  }
+  Points corners = CornersOf(contour);
+  if (reverse) std::ranges::reverse(corners);
+  PiecewiseSearch pieces(search, image, flags);
+  for (size_t i = 1; i < corners.size(); ++i) pieces.AddSegment(corners[i - 1], corners[i]);
+  pieces.Finish();
+}
