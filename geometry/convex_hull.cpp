@@ -3,19 +3,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "geometry/points.h"
-
 std::vector<PointDouble> ConvexHull(std::vector<PointDouble> points) {
   if (points.size() < 2) return points;
   std::ranges::sort(points, {}, [](PointDouble p) { return std::pair(p.x, p.y); });
   std::vector<PointDouble> hull;
   for (int half = 0; half < 2; ++half) {
     const size_t start = hull.size();
-    for (const PointDouble p : points) {
-      while (hull.size() >= start + 2 && Cross(hull.back() - hull.end()[-2], p - hull.back()) <= 0)
-        hull.pop_back();
-      hull.push_back(p);
-    }
+    for (const PointDouble p : points) ExtendHullChain<Turning::kClockwise>(hull, start, p);
     hull.pop_back();  // the other half starts there
     std::ranges::reverse(points);
   }

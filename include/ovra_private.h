@@ -7,4 +7,5 @@
 #include "private/errors.h"
 #include "private/host.h"
 #include "private/lines.h"
+#include "private/particles.h"
 #include "private/process.h"

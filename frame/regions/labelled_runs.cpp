@@ -6,6 +6,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <numeric>
 
 #include "frame/parallel.h"
 #include "platform/services/images/pixel_types.h"
@@ -87,7 +88,8 @@ void PaintRow(std::span<const LabelledRun> runs, std::span<T> row, ValueOfLabel 
 
 template <class Body>
 void ForBinaryType(uint32_t type, Body body) {
-  ForPixelType<PixelU8, PixelU16>(type == PixelI16::kType ? PixelU16::kType : type, body);
+  if (type == PixelI16::kType) type = PixelU16::kType;
+  ForPixelType<PixelU8, PixelU16, PixelFloat32>(type, body);
 }
 
 }  // namespace
@@ -123,6 +125,22 @@ LabelledRuns::LabelledRuns(const GRImage_struct* image, bool eightConnected)
   for (int y = 1; y < rows; ++y) {
     if (beginsBand[y]) JoinWithRowAbove(y, reach);
   }
+  NumberParticles();
+}
+
+LabelledRuns::LabelledRuns(PixelRuns runs, bool eightConnected) : rowStart_(1) {
+  if (runs.empty()) return;
+  ThrowUnless(runs.size() <= INT32_MAX, kCountTooLarge);
+  top_ = runs.front().y;
+  rowStart_.resize(size_t(runs.back().y - top_) + 2);
+  runs_ = std::make_unique_for_overwrite<LabelledRun[]>(runs.size());
+  for (uint32_t index = 0; const auto [begin, end, y] : runs) {
+    runs_[index] = {begin, end, index};
+    ++index;
+    ++rowStart_[y - top_ + 1];
+  }
+  std::partial_sum(rowStart_.begin(), rowStart_.end(), rowStart_.begin());
+  for (int y = 1; y < height(); ++y) JoinWithRowAbove(y, eightConnected);
   NumberParticles();
 }
 

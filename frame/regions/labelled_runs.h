@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "frame/regions/pixel_run.h"
 #include "platform/services/images/images.h"
 
 struct LabelledRun {
@@ -17,17 +18,22 @@ struct LabelledRun {
 // order of their first pixels.
 class LabelledRuns {
  public:
-  // The image is U8, I16 or U16. It needs no border, and may change or go afterwards.
+  // The image is grey; NaN is not 0. It needs no border, and may change or go afterwards.
   LabelledRuns(const GRImage_struct* image, bool eightConnected);
+  // Of the rows from the first run's, which is top(), to the last run's.
+  LabelledRuns(PixelRuns runs, bool eightConnected);
 
   int32_t count() const { return count_; }
   int height() const { return int(rowStart_.size()) - 1; }
-  // From left to right.
+  int top() const { return top_; }
+  // In raster order.
+  std::span<const LabelledRun> all() const { return {runs_.get(), rowStart_.back()}; }
+  // From left to right; `y` counts from top().
   std::span<const LabelledRun> row(int y) const {
     return {runs_.get() + rowStart_[y], runs_.get() + rowStart_[y + 1]};
   }
 
-  // Writes all pixels of a U8, I16 or U16 image of the labelled size: 0 for the background and
+  // Writes all pixels of a grey image of the labelled size: 0 for the background and
   // min(numbers[label - 1], largest) for a particle, whose label stands in without `numbers`.
   void Paint(GRImage_struct* image, uint32_t largest, std::span<const uint32_t> numbers = {}) const;
 
@@ -37,5 +43,5 @@ class LabelledRuns {
 
   std::unique_ptr<LabelledRun[]> runs_;
   std::vector<uint32_t> rowStart_;  // one more than there are rows
-  int32_t count_ = 0;
+  int32_t count_ = 0, top_ = 0;
 };

@@ -1,8 +1,7 @@
 // Regions become masks and masks become regions, pixel for pixel.
 #pragma once
 
-#include <span>
-
+#include "frame/regions/pixel_run.h"
 #include "platform/services/images/images.h"
 #include "platform/services/regions/roi_pixels.h"
 
@@ -30,9 +29,5 @@ struct TracingOptions {
 Status MaskToROIImpl(const GRImage_struct* mask, const TracingOptions& options, ROI_struct* roi,
                      uint32_t* tooManyPoints = nullptr);
 
-struct MaskRun {
-  int32_t row, first, last;  // `last` lies inside
-};
-// The same for a mask given as its longest runs in raster order. Returns whether all points fitted.
-bool TraceRuns(std::span<const MaskRun> runs, Point_struct offset, const TracingOptions& options,
-               ROI_struct* roi);
+// The same for a mask given as runs. Returns whether all points fitted.
+bool TraceRuns(PixelRuns runs, Point_struct offset, const TracingOptions& options, ROI_struct* roi);

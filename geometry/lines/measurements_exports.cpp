@@ -1,26 +1,11 @@
 #include "gw/measurements.h"
 #include "ovra/measurements.h"
-#include "ovra/particle_reports.h"
-
-#include <bit>
 
 #include "frame/calls/export.h"
 #include "frame/objects/host_array.h"
 #include "geometry/lines/measurements.h"
 #include "geometry/sampling/point_interpolation.h"
 #include "operators/labels/contour_points.h"
-#include "particles/particle_measures.h"
-
-namespace {
-
-ComplexParticleReport EngineFormOf(const ComplexParticleReport_struct& report) {
-  auto converted = std::bit_cast<ComplexParticleReport>(report);
-  const auto [top, left, height, width] = report.bounds;
-  converted.bounds = {left, top, int32_t(int64_t{left} + width), int32_t(int64_t{top} + height)};
-  return converted;
-}
-
-}  // namespace
 
 extern "C" int ovraGetAngle(PointFloat start1, PointFloat end1, PointFloat start2, PointFloat end2,
                             float* angle) {
@@ -104,15 +89,5 @@ extern "C" void GW_Interpolate1D(const GW_GRImage_struct* image, GWHandle points
                                        options->inserted, ProfileInterpolation(options->method),
                                        *profile));
     SetIfGiven(count, profile->size());
-  });
-}
-
-extern "C" int ovraCalcCoeff(const GRImage_struct* image,
-                             const ComplexParticleReport_struct* report, int32_t measure,
-                             float* coefficient) {
-  return CCall(473, {Read(image), NotNull(report, coefficient)}, [&] {
-    const ComplexParticleReport particle = EngineFormOf(*report);
-    return CalcCoeffImpl(image, &particle, /*reports=*/{}, measure, /*measures=*/{}, coefficient,
-                         /*list=*/nullptr, /*table=*/nullptr);
   });
 }

@@ -31,4 +31,9 @@ OVRA_API void GW_ComplexMeasure(const GW_GRImage_struct* image, const ParticleRe
                                 float* coefficient, GWHandle coefficients, GWHandle table,
                                 GW_Error_struct* error);
 
+/* As ovraParticleFilter, with an array of ParticleRangeCriterion_struct. */
+OVRA_API void GW_ParticleFilter(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
+                                int32_t connectivity8, GWHandle criteria, int32_t rejectMatches,
+                                GW_Error_struct* error);
+
 OVRA_END

@@ -17,4 +17,10 @@ OVRA_BEGIN
 OVRA_API int ovraLabel(GRImage_struct* destination, GRImage_struct* source, int connectivity8,
                        int32_t* particleCount);
 
+/* The same for any two grey images, which need no border. Labels stop at the type's largest value,
+ * and at 2^24 in float. The destination takes no attributes, and keeps the particles for measuring
+ * (ovra/particles.h). */
+OVRA_API int ovraLabel2(GRImage_struct* destination, GRImage_struct* source, int connectivity8,
+                        int32_t* particleCount);
+
 OVRA_END

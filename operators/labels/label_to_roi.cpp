@@ -22,17 +22,17 @@ class LabelRuns {
         const T value = pixels(x, y);
         const int first = std::exchange(x, EndOfRun(pixels.line(y), x, value));
         if (size_t(value) < lists_.size() && lists_[value].wanted)
-          lists_[value].runs.push_back({y, first, x - 1});
+          lists_[value].runs.push_back({first, x, y});
       }
     }
   }
 
-  std::span<const MaskRun> Of(uint32_t label) const { return lists_[Saturate<T>(label)].runs; }
+  PixelRuns Of(uint32_t label) const { return lists_[Saturate<T>(label)].runs; }
 
  private:
   struct List {
     bool wanted = false;
-    std::vector<MaskRun> runs;
+    std::vector<PixelRun> runs;
   };
   std::vector<List> lists_;  // by pixel value
 };

@@ -60,8 +60,8 @@ HuInvariants PlainInvariants(Plane<const uint8_t> pixels) {
           (n(3, 0) - 3 * n(1, 2)) * a * (a * a - 3 * b * b) +
               (3 * n(2, 1) - n(0, 3)) * b * (3 * a * a - b * b),
           (n(2, 0) - n(0, 2)) * (a * a - b * b) + 4 * n(1, 1) * a * b,
-          (3 * n(2, 1) - n(0, 3)) * a * (3 * b * b - a * a) +
-              (3 * n(1, 2) - n(3, 0)) * b * (b * b - 3 * a * a)};
+          (3 * n(2, 1) - n(0, 3)) * a * (a * a - 3 * b * b) +
+              (3 * n(1, 2) - n(3, 0)) * b * (3 * a * a - b * b)};
 }
 
 TEST(ShapeMoments, AgreeWithSumsOverPixelsWhereverTheShapeLies) {

@@ -3,14 +3,10 @@
 
 #include "calibration/view/view.h"
 #include "frame/objects/typed_array.h"
+#include "ovra/quantify.h"
 #include "platform/services/images/images.h"
 
-struct QuantifyReport {
-  float mean, stdDev, min, max;
-  float area;
-  int32_t numPixels;
-  float percent;  // of the image's pixels
-};
+using QuantifyReport = RegionStatistics_struct;
 
 struct QuantifyReport2 : QuantifyReport {
   int32_t calibrationValid;  // 1 when the area can be relied on

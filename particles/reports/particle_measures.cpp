@@ -1,9 +1,9 @@
-#include "particles/particle_measures.h"
+#include "particles/reports/particle_measures.h"
 
 #include <cmath>
 #include <numbers>
 
-#include "particles/particle_diameter.h"
+#include "particles/reports/particle_diameter.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace {

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "particles/particle_info.h"
+#include "particles/reports/particle_info.h"
 
 // In pixels, unless calibrated; the perimeters and what follows from them are calibrated too.
 enum class ParticleMeasure : uint32_t {

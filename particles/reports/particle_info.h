@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "frame/objects/typed_array.h"
+#include "frame/regions/particle_runs.h"
 #include "gw/particle_reports.h"
 
 struct ComplexParticleReport : ParticleReportRecord {
@@ -24,6 +25,9 @@ struct BasicParticleRecord {
 // same area.
 Status GetParticleInfoImpl(const GRImage_struct* image, int32_t connectivity, int32_t* count,
                            TypedArray1D<ComplexParticleReport>& reports);
+// The same with the runs of each particle. Throws.
+ParticleRuns ReportParticles(const GRImage_struct* image, int32_t connectivity,
+                             TypedArray1D<ComplexParticleReport>& reports);
 
 // Clears the image's border.
 Status BasicParticleInfoImpl(GRImage_struct* image, int32_t connectivity, int32_t* count,

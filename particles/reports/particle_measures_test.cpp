@@ -1,10 +1,10 @@
-#include "particles/particle_measures.h"
+#include "particles/reports/particle_measures.h"
 
 #include <cmath>
 #include <numbers>
 
 #include "ovra/particle_reports.h"
-#include "particles/particle_diameter.h"
+#include "particles/reports/particle_diameter.h"
 #include "testing/checks.h"
 
 namespace {

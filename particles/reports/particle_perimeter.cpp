@@ -1,4 +1,4 @@
-#include "particles/particle_perimeter.h"
+#include "particles/reports/particle_perimeter.h"
 
 #include <bit>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "particles/particle_diameter.h"
+#include "particles/reports/particle_diameter.h"
 
 #include <array>
 #include <numbers>

@@ -1,4 +1,4 @@
-#include "particles/particle_info.h"
+#include "particles/reports/particle_info.h"
 
 #include <gmock/gmock.h>
 

@@ -1,0 +1,32 @@
+// The runs of a binary image, particle by particle.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "frame/regions/labelled_runs.h"
+#include "frame/regions/pixel_run.h"
+#include "platform/function_ref.h"
+
+// Particles count from 0 in the raster order of their first pixels; each has at least one run.
+class ParticleRuns {
+ public:
+  explicit ParticleRuns(const LabelledRuns& labelled);
+
+  int32_t count() const { return int32_t(starts_.size() - 1); }
+  PixelRuns operator[](int32_t particle) const {
+    return {runs_.get() + starts_[particle], runs_.get() + starts_[particle + 1]};
+  }
+
+  // Calls edit(particle, runs) for each in turn. It may change the runs, and returns how many of
+  // them stay; with none the particle goes, and those behind it move up.
+  void Rewrite(FunctionRef<size_t(int32_t, std::span<PixelRun>)> edit);
+
+  // Calls body(begin, end) on all cores for ranges of particles that are about as much work each.
+  // `costOfRun` is in the bytes of ParallelRows. Throws what the body throws.
+  void InParallel(size_t costOfRun, FunctionRef<void(int32_t, int32_t)> body) const;
+
+ private:
+  std::unique_ptr<PixelRun[]> runs_;
+  std::vector<uint32_t> starts_;  // one more than there are particles
+};

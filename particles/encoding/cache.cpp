@@ -1,0 +1,70 @@
+#include "particles/encoding/cache.h"
+
+#include <optional>
+
+#include "COMSupport/com_object.h"
+#include "platform/services/attachments/extra_info.h"
+
+namespace {
+
+class ParticleEncodingExtraInfo final : public CZRComObject<IImageExtraInfo> {
+ public:
+  static constexpr GUID kClassId = MakeGuid("4AFD83ED-B0FE-4E14-B2E4-30D2315CE4D5");
+
+  ParticleEncodingExtraInfo() = default;
+  explicit ParticleEncodingExtraInfo(ParticleEncoding&& found) : encoding(std::move(found)) {}
+
+  HRESULT GetTraits(uint16_t* word) override { return *word = kTraitSet, S_OK; }
+  HRESULT GetTraits2(uint16_t* word) override { return *word = 0, S_OK; }
+  HRESULT GetVersion(uint32_t* version, VersionMode) override { return *version = 0x60000, S_OK; }
+  HRESULT GetSize(uint32_t* bytes, VersionMode) override { return *bytes = 0, S_OK; }
+  HRESULT Save(GRImage_struct*, uint8_t* block, uint8_t** end) override {
+    return *end = block, S_OK;
+  }
+  HRESULT Load(GRImage_struct*, const uint8_t* block, uint32_t, const uint8_t** end) override {
+    return *end = block, S_OK;
+  }
+  HRESULT Clone(IImageExtraInfo** copy) override {
+    return *copy = NewComObject<ParticleEncodingExtraInfo>().Detach(), S_OK;
+  }
+  HRESULT SetImage(GRImage_struct*) override { return S_OK; }
+
+  const std::optional<ParticleEncoding> encoding = {};
+};
+
+constexpr const GUID& kClassId = ParticleEncodingExtraInfo::kClassId;
+
+}  // namespace
+
+const ParticleEncoding& GetParticleEncoding(GRImage_struct* image, bool eightConnected) {
+  InvalidateParticleEncoding(image);  // so that its memory serves again
+  return KeepParticleEncoding(image, ParticleEncoding(image, {eightConnected}));
+}
+
+const ParticleEncoding& KeptParticleEncoding(GRImage_struct* image) {
+  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
+  const auto* kept = static_cast<ParticleEncodingExtraInfo*>(FindExtraInfo(image, kClassId));
+  ThrowUnless(kept && kept->encoding, kParticlesNotCounted);
+  return *kept->encoding;
+}
+
+// A write lock under which only objects were attached drops nothing.
+const ParticleEncoding& KeepParticleEncoding(GRImage_struct* image, ParticleEncoding encoding) {
+  const auto kept = NewComObject<ParticleEncodingExtraInfo>(std::move(encoding));
+  ThrowIfError(SetExtraInfo(image, kClassId, kept.get()));
+  return *kept->encoding;
+}
+
+void TransferParticleEncoding(GRImage_struct* source, GRImage_struct* destination,
+                              ParticleEncoding encoding) {
+  if (source != destination) {
+    ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
+    InvalidateParticleEncoding(source);
+  }
+  KeepParticleEncoding(destination, std::move(encoding));
+  ThrowIfError(SuspendDisposeOnImageWrite(destination, kClassId));
+}
+
+void InvalidateParticleEncoding(GRImage_struct* image) {
+  if (FindExtraInfo(image, kClassId)) ThrowIfError(SetExtraInfo(image, kClassId, nullptr));
+}
