@@ -1,9 +1,14 @@
 #include <initializer_list>
 
 #include "COMSupport/class_factory.h"
+#include "threshold/defectmap/score_map.h"
+#include "threshold/flatfield/correction_table.h"
 
 HRESULT RegisterExtraInfoClassFactories(bool registering) {
   // A line `ClassOf<T>(),` for each class that is read from files or cloned with an image.
-  const std::initializer_list<ComClass> classes = {};
+  const std::initializer_list<ComClass> classes = {
+      ClassOf<FlatFieldCorrectionExtraInfo>(),
+      ClassOf<ScoreMapExtraInfo>(),
+  };
   return RegisterClassFactories(classes, registering);
 }

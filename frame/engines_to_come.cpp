@@ -7,6 +7,7 @@
 #include "calibration/view/view.h"
 #include "operators/statistics/region_areas.h"
 #include "platform/services/runtime/status.h"
+#include "threshold/defectmap/map_calibration.h"
 
 [[maybe_unused]] static Status ToCome() { return kNotImplemented; }
 
@@ -15,5 +16,9 @@ Status CopyCalibrationForSubimage(const GRImage_struct*, GRImage_struct*, Point_
 }
 Status QuantifyRegionAreasCalibrated(const GRImage_struct*, const ImageCalibrationView&,
                                      std::span<QuantifyReport2>) {
+  return ToCome();
+}
+Status CalibrateDefectMap(const GRImage_struct*, const PointTriple&, GRImage_struct*,
+                          const PointTriple&) {
   return ToCome();
 }

@@ -5,6 +5,7 @@
 #include "private/curves.h"
 #include "private/display.h"
 #include "private/errors.h"
+#include "private/flat_field.h"
 #include "private/host.h"
 #include "private/lines.h"
 #include "private/particles.h"

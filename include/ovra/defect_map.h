@@ -1,0 +1,22 @@
+/* Defect maps: where a matched part differs from its template. */
+#pragma once
+
+#include "ovra/types.h"
+
+OVRA_BEGIN
+
+/* Gives a map for each match of the last search in `image` (U8, I16 or U16), as far as there are
+ * images in defectMaps; spare ones stay as they are. The search leaves what this needs on the
+ * image, where it stays until the pixels change. It goes with copies, but not into files.
+ *
+ * A map has the template's size and should be a float image; any other is converted to its type.
+ * Each pixel is the mean of (template - image)^2 over a square of windowSize, 1 to 4096, mirrored
+ * at the edges. An even size reaches further right and down. Pixels that the template masks differ
+ * by 0. If the template has weights s, a pixel is multiplied by 1 - (s - min s) / max s.
+ *
+ * The maps of a calibrated image are calibrated too: a pixel has the real-world position of the
+ * place that it shows. */
+OVRA_API int ovraCalculateDefectMap(const GRImage_struct* image, int32_t windowSize,
+                                    GRImage_struct* const* defectMaps, int32_t numDefectMaps);
+
+OVRA_END

@@ -1,0 +1,122 @@
+#include "threshold/automatic/auto_threshold.h"
+
+#include <algorithm>
+#include <numeric>
+#include <optional>
+
+#include "frame/objects/image_holder.h"
+#include "frame/regions/roi_masks.h"
+#include "operators/pixelwise/mask.h"
+#include "operators/pixelwise/threshold.h"
+#include "operators/statistics/histogram.h"
+#include "platform/services/images/pixel_types.h"
+#include "threshold/automatic/histogram_splits.h"
+
+namespace {
+
+constexpr int kCoarseBins = 256;
+
+int CountOccupied(Histogram bins) { return int(bins.size() - std::ranges::count(bins, 0)); }
+
+std::vector<int32_t> Coarsened(Histogram fine) {
+  const size_t step = fine.size() / kCoarseBins;
+  std::vector<int32_t> coarse(kCoarseBins);
+  for (size_t i = 0; i < coarse.size(); ++i)
+    coarse[i] = std::reduce(fine.begin() + i * step, fine.begin() + (i + 1) * step);
+  return coarse;
+}
+
+// Whether a split at an empty bin follows a single level, or lies in a gap of at least one value.
+bool LiesInGap(Histogram coarse, int split, int valueCount) {
+  const int end = std::min(kCoarseBins, split + DivideRoundingUp(kCoarseBins, valueCount));
+  return CountOccupied(coarse.first(split)) == 1 ||
+         CountOccupied(coarse.subspan(split, end - split)) == 0;
+}
+
+// Splits again, among the fine bins under the occupied coarse bin `split` and the one before it.
+int RefinedSplit(Histogram fine, int split, uint32_t method) {
+  const int step = int(fine.size()) / kCoarseBins, start = std::max(split - 1, 0) * step;
+  const Histogram window = fine.subspan(start, 2 * step);
+  if (method == OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE && CountOccupied(window) < 2)
+    return split * step;
+  return start + SplitHistogram(window, method);
+}
+
+// `fine` spans the values of the report in at least kCoarseBins bins.
+int32_t ThresholdOf16Bits(const HistogramReport& fine, int levelCount, uint32_t method) {
+  const std::vector<int32_t> coarse = Coarsened(fine.histogram);
+  const int split = SplitHistogram(coarse, method), valueCount = int(fine.max - fine.min) + 1;
+  const bool isOccupied = coarse[split] != 0;
+  // The first value above the edge: truncated, it could be the last one of the lower class.
+  if (!isOccupied && LiesInGap(coarse, split, valueCount))
+    return int(fine.min) + (valueCount * split + kCoarseBins / 2) / kCoarseBins;
+
+  const bool refines = isOccupied && valueCount > kCoarseBins + 1 && levelCount >= kCoarseBins;
+  const int level =
+      refines ? RefinedSplit(fine.histogram, split, method) : levelCount * split / kCoarseBins;
+  return int32_t(float(valueCount) / float(levelCount) * float(level) + fine.min);
+}
+
+PixelValueRange RangeOfDepth(const GRImage_struct* image) {
+  ThrowUnless(IsInteger(image->type), kTypeNotSupported);
+  if (image->type == OVRA_IMAGE_U8) return {0, 255};
+  const uint32_t depth = BitDepthOf(image);
+  const auto count = float(1 << (depth == 0 || depth > 16 ? 16 : depth));
+  const float lowest = image->type == OVRA_IMAGE_I16 ? -count / 2 : 0;
+  return {lowest, lowest + count - 1};
+}
+
+}  // namespace
+
+int ThresholdLevelCount(const GRImage_struct* image) {
+  if (image->type == OVRA_IMAGE_I16 && BitDepthOf(image) == 15) return 1 << 16;
+  const auto [lowest, highest] = RangeOfDepth(image);
+  return int(highest - lowest) + 1;
+}
+
+Status AutoThresholdImpl(const GRImage_struct* source, const GRImage_struct* mask, uint32_t method,
+                         uint32_t objectType, int32_t* threshold) {
+  return StatusOf([&] {
+    ThrowUnless(source, kNotAnImage);
+    ThrowUnless(method <= OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE, kBadThresholdMethod);
+    const int levelCount = ThresholdLevelCount(source);
+    HistogramReport report;
+    ThrowIfError(
+        ComputeHistogramImpl(source, mask, std::max(levelCount, kCoarseBins), {0, 0}, report));
+    *threshold = 0;
+    if (report.numPixels == 0) return;
+
+    const bool mirrored =
+        objectType == OVRA_DARK_OBJECTS && method >= OVRA_THRESHOLD_MIN_ABSOLUTE_DEVIATION;
+    if (mirrored) std::ranges::reverse(report.histogram);
+    const bool isU8 = source->type == OVRA_IMAGE_U8;
+    const int32_t found = isU8 ? SplitHistogram(report.histogram, method)
+                               : ThresholdOf16Bits(report, levelCount, method);
+    *threshold = mirrored ? (isU8 ? 255 : int32_t(report.min + report.max)) - found : found;
+  });
+}
+
+Status AutoBThresholdImpl(const GRImage_struct* source, GRImage_struct* destination,
+                          uint32_t method, uint32_t objectType, float newValue,
+                          PixelValueRange& bounds, const ROI_struct* roi) {
+  return StatusOf([&] {
+    const PixelValueRange all = RangeOfDepth(source);
+    ThrowUnless(kWidestThresholdBounds.minimum <= bounds.minimum &&
+                    bounds.minimum <= bounds.maximum &&
+                    bounds.maximum <= kWidestThresholdBounds.maximum,
+                kBadThresholdLimits);
+    std::optional<AutoGRImage> region;
+    GRImage_struct* mask =
+        GetROIContourCount(roi) > 0 ? region.emplace(OVRA_IMAGE_U8).get() : nullptr;
+    if (mask) ThrowIfError(ROIToMaskCore(mask, source, roi, 1));
+
+    int32_t found;
+    ThrowIfError(AutoThresholdImpl(source, mask, method, objectType, &found));
+    const float threshold = Limited(float(found), bounds.minimum, bounds.maximum);
+    bounds = objectType == OVRA_BRIGHT_OBJECTS ? PixelValueRange{threshold, all.maximum}
+                                               : PixelValueRange{all.minimum, threshold};
+    ThrowIfError(
+        ThresholdImpl(source, destination, {bounds.minimum, bounds.maximum, newValue, true}));
+    if (mask) ThrowIfError(MaskImpl(destination, mask, destination));
+  });
+}

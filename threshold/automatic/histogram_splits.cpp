@@ -1,0 +1,250 @@
+#include "threshold/automatic/histogram_splits.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ovra/threshold.h"
+#include "platform/services/runtime/status.h"
+
+namespace {
+
+constexpr double kSettledStep = 0.1;       // in bins
+constexpr double kNegligibleShare = 1e-4;  // of the pixels
+
+struct Bin {
+  int index;
+  int32_t count;
+};
+using Bins = std::span<const Bin>;
+
+std::vector<Bin> OccupiedBins(Histogram histogram) {
+  std::vector<Bin> bins;
+  for (int i = 0; i < std::ssize(histogram); ++i) {
+    if (histogram[i] != 0) bins.push_back({i, histogram[i]});
+  }
+  return bins;
+}
+
+int64_t PixelCount(Bins bins) {
+  int64_t count = 0;
+  for (const Bin& bin : bins) count += bin.count;
+  return count;
+}
+
+// Boundaries that give each class about as many pixels, and at least one of the bins.
+std::vector<double> EqualShareBoundaries(Bins bins, int classCount) {
+  const double share = double(PixelCount(bins)) / classCount;
+  std::vector<double> boundaries;
+  auto next = bins.begin();
+  for (int classesAfter = classCount - 1; classesAfter > 0; --classesAfter) {
+    double sum = (next++)->count;
+    while (bins.end() - next > classesAfter && share > sum) sum += (next++)->count;
+    if (const double last = next[-1].count; sum > last && 2 * (sum - share) >= last) --next;
+    boundaries.push_back(next[-1].index + 0.5);
+  }
+  return boundaries;
+}
+
+float MeanOf(Bins bins) {
+  float sum = 0, count = 0;
+  for (const Bin& bin : bins) {
+    sum += float(int64_t{bin.index} * bin.count);
+    count += float(bin.count);
+  }
+  return sum / count;
+}
+
+int IterativeMeanSplitThreshold(Bins bins, int binCount) {
+  constexpr int kMaxPasses = 20;
+  if (bins.size() < 2) return 0;
+  auto split = float(EqualShareBoundaries(bins, 2)[0]);
+  for (int pass = 0; pass < kMaxPasses; ++pass) {
+    const auto upper = std::ranges::find_if(bins, [=](Bin bin) { return bin.index >= split; });
+    const float lowerMean = upper == bins.begin() ? split / 2 : MeanOf({bins.begin(), upper});
+    const float upperMean =
+        upper == bins.end() ? (split + float(binCount - 1)) / 2 : MeanOf({upper, bins.end()});
+    const double before = split;
+    split = (lowerMean + upperMean) / 2;
+    if (std::abs(split - before) <= kSettledStep) break;
+  }
+  return int(std::ceil(split));
+}
+
+// Every bin counts one pixel more, and bin 0 always goes with the upper class.
+int MaxEntropyThreshold(Histogram histogram) {
+  struct Class {
+    double count = 0, terms = 0;
+    void Add(int32_t pixels, double sign) {
+      count += sign * (pixels + 1.0);
+      terms += sign * (pixels + 1.0) * std::log(pixels + 1.0);
+    }
+  } lower, upper;
+  for (const int32_t pixels : histogram) upper.Add(pixels, 1);
+
+  int best = 0;
+  double bestScore = -HUGE_VAL;
+  for (int t = 1; t < std::ssize(histogram) - 1; ++t) {
+    lower.Add(histogram[t], 1);
+    upper.Add(histogram[t], -1);
+    const double score = std::log(lower.count) + std::log(upper.count) - lower.terms / lower.count -
+                         upper.terms / upper.count;
+    if (score > bestScore) bestScore = score, best = t;
+  }
+  return best;
+}
+
+float AbsoluteDeviation(Bins bins) {
+  const float mean = MeanOf(bins);
+  float sum = 0;
+  for (const Bin& bin : bins) sum += float(bin.count) * std::abs(float(bin.index) - mean);
+  return sum;
+}
+
+int MinAbsoluteDeviationThreshold(Bins bins) {
+  int best = bins[0].index;
+  float bestCost = AbsoluteDeviation(bins);
+  for (size_t i = 1; i < bins.size(); ++i) {
+    const float cost = AbsoluteDeviation(bins.first(i)) + AbsoluteDeviation(bins.subspan(i));
+    if (cost < bestCost) bestCost = cost, best = bins[i - 1].index + 1;
+  }
+  return best;
+}
+
+// Two levels, one on each side of t, keep the first two moments of the bins up to t; the cost is by
+// how much they miss the third.
+int ThirdMomentFitThreshold(Histogram histogram, Bins bins) {
+  const int first = bins.front().index, last = bins.back().index;
+  const auto total = float(PixelCount(bins));
+  int best = last;
+  float bestCost = 1e7f, share = 0, m1 = 0, m2 = 0, m3 = 0;
+  for (int t = first; t < last; ++t) {
+    const float p = float(histogram[t]) / total, level = float(t);
+    share += p;
+    m1 += p * level;
+    m2 += p * (level * level);
+    m3 += p * (level * level * level);
+    if (1.0 - share <= kNegligibleShare) continue;
+    const float spread = std::sqrt((m2 - m1 * m1) * share / (1 - share));
+    for (const float high : {m1 + spread, m1 - spread}) {
+      const float weighted = (1 - share) * high, low = (m1 - weighted) / share;
+      if (!(first <= low && low <= level && level < high && high <= last)) continue;
+      const float cost = std::abs(weighted * (high * high) - m3 + share * (low * low * low));
+      if (cost < bestCost) bestCost = cost, best = t;
+    }
+  }
+  return best;
+}
+
+// The last bin of the lower class joins the upper one, unless it stands so clearly apart that this
+// would move a whole level, or all of the class.
+int MaxBetweenClassVarianceThreshold(Histogram histogram, Bins bins) {
+  const int last = MaxBetweenClassVarianceBin(
+      histogram, [](double share) { return std::abs(share - 1) > kNegligibleShare; });
+  if (bins.size() == 1) return last;
+  return last == bins[0].index || histogram[last + 1] == 0 ? last + 1 : last;
+}
+
+// Totals of the bins below each index, so that a class costs the same whatever its width.
+class CumulativeHistogram {
+ public:
+  struct Class {
+    int64_t count = 0, sum = 0;
+  };
+
+  explicit CumulativeHistogram(Histogram histogram) : below_(histogram.size() + 1) {
+    for (int64_t i = 0; i < std::ssize(histogram); ++i)
+      below_[i + 1] = {below_[i].count + histogram[i], below_[i].sum + i * histogram[i]};
+  }
+  Class Between(double low, double high) const {
+    const Class &from = below_[size_t(std::ceil(low))],
+                &to = below_[size_t(std::ceil(std::max(low, high)))];
+    return {to.count - from.count, to.sum - from.sum};
+  }
+
+ private:
+  std::vector<Class> below_;
+};
+
+// An empty class takes the mean of a neighbour, the larger one if it has two.
+std::vector<double> ClassMeans(const CumulativeHistogram& histogram,
+                               std::span<const double> edges) {
+  const size_t last = edges.size() - 2;
+  std::vector<double> means(last + 1);
+  std::vector<int64_t> counts(last + 1);
+  for (size_t c = 0; c <= last; ++c) {
+    const auto [count, sum] = histogram.Between(edges[c], edges[c + 1]);
+    counts[c] = count;
+    means[c] = count > 0 ? double(sum) / double(count) : (edges[c] + edges[c + 1]) / 2;
+  }
+  if (counts[0] == 0) means[0] = means[1];
+  if (counts[last] == 0) means[last] = means[last - 1];
+  for (size_t c = 1; c < last; ++c) {
+    if (counts[c] == 0) means[c] = means[counts[c + 1] > counts[c - 1] ? c + 1 : c - 1];
+  }
+  return means;
+}
+
+}  // namespace
+
+int SplitHistogram(Histogram histogram, uint32_t method) {
+  const std::vector<Bin> bins = OccupiedBins(histogram);
+  switch (method) {
+    case OVRA_THRESHOLD_ITERATIVE_MEAN_SPLIT:
+      return IterativeMeanSplitThreshold(bins, int(histogram.size()));
+    case OVRA_THRESHOLD_MAX_ENTROPY:
+      return MaxEntropyThreshold(histogram);
+    case OVRA_THRESHOLD_MIN_ABSOLUTE_DEVIATION:
+      return MinAbsoluteDeviationThreshold(bins);
+    case OVRA_THRESHOLD_THIRD_MOMENT_FIT:
+      return ThirdMomentFitThreshold(histogram, bins);
+    case OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE:
+      return MaxBetweenClassVarianceThreshold(histogram, bins);
+  }
+  throw kBadThresholdMethod;
+}
+
+int MaxBetweenClassVarianceBin(Histogram histogram, bool (*isCandidate)(double share)) {
+  const std::vector<Bin> bins = OccupiedBins(histogram);
+  const auto total = double(PixelCount(bins));
+  double mean = 0;
+  for (const Bin& bin : bins) mean += bin.index * (bin.count / total);
+
+  int best = bins[0].index;
+  double bestVariance = 0, share = 0, moment = 0;
+  for (const Bin& bin : bins) {
+    share += bin.count / total;
+    moment += bin.index * (bin.count / total);
+    if (!isCandidate(share)) continue;
+    const double distance = share * mean - moment;
+    const double variance = distance * distance / (share * (1 - share));
+    if (variance > bestVariance) bestVariance = variance, best = bin.index;
+  }
+  return best;
+}
+
+std::vector<double> MultiClassMeanSplit(Histogram histogram, int classCount) {
+  constexpr int kMaxPasses = 40;
+  const std::vector<Bin> bins = OccupiedBins(histogram);
+  if (std::ssize(bins) <= classCount) {
+    std::vector<double> boundaries(classCount - std::max<size_t>(bins.size(), 1));
+    for (size_t i = 1; i < bins.size(); ++i)
+      boundaries.push_back((bins[i - 1].index + bins[i].index) / 2.0);
+    return boundaries;
+  }
+
+  std::vector<double> edges = EqualShareBoundaries(bins, classCount);
+  edges.insert(edges.begin(), 0);
+  edges.push_back(double(histogram.size()));
+  const CumulativeHistogram cumulative(histogram);
+  bool moved = true;
+  for (int pass = 0; pass < kMaxPasses && moved; ++pass) {
+    const std::vector<double> means = ClassMeans(cumulative, edges);
+    moved = false;
+    for (int c = 1; c < classCount; ++c) {
+      const double midway = (means[c - 1] + means[c]) / 2;
+      moved |= std::abs(midway - edges[c]) > kSettledStep;
+      edges[c] = midway;
+    }
+  }
+  return {edges.begin() + 1, edges.end() - 1};
+}

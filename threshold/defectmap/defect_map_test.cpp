@@ -1,0 +1,122 @@
+#include "gw/defect_map.h"
+
+#include "geometry/rotated_outline.h"
+#include "ovra/copy.h"
+#include "ovra/defect_map.h"
+#include "testing/checks.h"
+#include "threshold/defectmap/score_map.h"
+
+namespace {
+
+PatternSearchInputs PerfectMatches(int width, int height, int count) {
+  PatternSearchInputs search;
+  search.templateWidth = width;
+  search.templateHeight = height;
+  for (int i = 0; i < width * height; ++i) search.templateSamples.push_back(float(i * 37 % 200));
+  for (; search.matchCount < count; ++search.matchCount) {
+    for (const float sample : search.templateSamples) search.matchSamples.push_back(sample);
+    search.matchPositions.push_back({50, 40});
+    search.matchAngles.push_back(0);
+  }
+  return search;
+}
+
+Status MapOf(const PatternSearchInputs& search, int windowSize, GRImage_struct* map) {
+  const TestImage searched;
+  AttachScoreMapCalculator(searched, search);
+  return Outcome(ovraCalculateDefectMap(searched, windowSize, &map, 1));
+}
+
+TEST(DefectMap, ShowsABlotAndNothingOnAPerfectMatch) {
+  PatternSearchInputs search = PerfectMatches(20, 15, 2);
+  for (int i = 0; i < 25; ++i) search.matchSamples[300 + (5 + i / 5) * 20 + 9 + i % 5] += 40;
+  const TestImage searched = Drawn({"1"}), copy;
+  AttachScoreMapCalculator(searched, search);
+  ASSERT_TRUE(ovraDuplicate(copy, searched));
+
+  const TestImage clean(OVRA_IMAGE_FLOAT), blotted(OVRA_IMAGE_FLOAT), spare = Drawn({"7"});
+  HostError error;
+  using Maps = HostArray<GW_GRImage_struct>;
+  GW_ScoreMapCalculator(searched.ref(), 5, Maps{{clean}}, &error);  // this must not lose a match
+  GW_ScoreMapCalculator(copy.ref(), 5, Maps{{clean}, {blotted}, {spare}}, &error);
+  EXPECT_EQ(error.Take(), kSuccess);
+  EXPECT_TRUE(SamePixels(clean, TestImage(OVRA_IMAGE_FLOAT, 20, 15)));
+  const auto overlap = [](int distance) { return std::max(5 - std::abs(distance), 0); };
+  EXPECT_TRUE(SamePixels(blotted, GeneratedImage<PixelFloat32>(20, 15, [&](int x, int y) {
+                           return 1600 * overlap(x - 11) * overlap(y - 7) / 25;
+                         })));
+  EXPECT_TRUE(SamePixels(spare, Drawn({"7"})));
+}
+
+TEST(DefectMap, WindowsMasksAndWeights) {
+  const TestImage map(OVRA_IMAGE_FLOAT), mask = Drawn({".1."});
+  const auto is = [&](float a, float b, float c) {
+    return NearPixels(map, ImageOf<PixelFloat32>({{a, b, c}}), 1e-5);  // sums in single precision
+  };
+  PatternSearchInputs search = PerfectMatches(3, 1, 1);
+  search.templateSamples = {3, 6, 9};
+  search.matchSamples = {0, 0, 0};
+  for (const auto& [window, a, b, c] : {std::tuple{1, 9.f, 36.f, 81.f},
+                                        {2, 22.5f, 58.5f, 81.f},
+                                        {3, 18.f, 42.f, 66.f},
+                                        {12, 42.f, 42.f, 42.f}}) {
+    ASSERT_EQ(MapOf(search, window, map), kSuccess);
+    EXPECT_TRUE(is(a, b, c)) << "window " << window;
+  }
+
+  search.maskImage = mask;
+  ASSERT_EQ(MapOf(search, 1, map), kSuccess);
+  EXPECT_TRUE(is(9, 0, 81));
+  search.templateSamples = {4, 2};
+  ASSERT_EQ(MapOf(search, 1, map), kSuccess);
+  EXPECT_TRUE(is(16, 0, 4));
+
+  const TestImage graded = ImageOf<PixelFloat32>({{8, 4, 2}}), none(OVRA_IMAGE_FLOAT, 3, 1);
+  search.weightImage = graded;
+  ASSERT_EQ(MapOf(search, 1, map), kSuccess);
+  EXPECT_TRUE(is(4, 0, 4));
+  search.weightImage = none;
+  ASSERT_EQ(MapOf(search, 1, map), kSuccess);
+  EXPECT_TRUE(is(16, 0, 4));
+}
+
+TEST(DefectMap, RefusesACalculatorThatDoesNotFitItsTemplate) {
+  const TestImage map(OVRA_IMAGE_FLOAT), bytes = Drawn({"1.", ".."}), narrow = Drawn({".", "."});
+  const TestImage floats(OVRA_IMAGE_FLOAT, 2, 2), fewFloats(OVRA_IMAGE_FLOAT, 1, 2);
+  const auto after = [&](auto change) {
+    PatternSearchInputs search = PerfectMatches(2, 2, 1);
+    change(search);
+    return MapOf(search, 3, map);
+  };
+  EXPECT_EQ(after([](auto& s) { s.matchCount = 0; }), kDefectMapNoMatch);
+  EXPECT_EQ(after([](auto& s) { s.matchCount = 2; }), kSizesDiffer);
+  EXPECT_EQ(after([](auto& s) { s.matchAngles.clear(); }), kSizesDiffer);
+  EXPECT_EQ(after([](auto& s) { s.templateSamples.pop_back(); }), kSizesDiffer);
+  EXPECT_EQ(after([&](auto& s) { s.maskImage = bytes, s.templateSamples.resize(2); }),
+            kSizesDiffer);
+  EXPECT_EQ(after([&](auto& s) { s.maskImage = narrow; }), kSizesDiffer);
+  EXPECT_EQ(after([&](auto& s) { s.maskImage = floats; }), kTypeNotSupported);
+  EXPECT_EQ(after([&](auto& s) { s.weightImage = bytes; }), kDefectMapBadWeightType);
+  EXPECT_EQ(after([&](auto& s) { s.weightImage = fewFloats; }), kSizesDiffer);
+}
+
+TEST(DefectMap, RefusesWhatTheCallerGotWrong) {
+  const TestImage unsearched, map(OVRA_IMAGE_FLOAT);
+  GRImage_struct* const maps[] = {map, nullptr};
+  EXPECT_EQ(Outcome(ovraCalculateDefectMap(unsearched, 3, maps, 1)), kDefectMapNoSearch);
+  EXPECT_EQ(Outcome(ovraCalculateDefectMap(unsearched, 3, maps, 0)), kDefectMapNoImage);
+  EXPECT_EQ(Outcome(ovraCalculateDefectMap(unsearched, 3, maps, 2)), kNotAnImage);
+  EXPECT_EQ(Outcome(ovraCalculateDefectMap(unsearched, 3, nullptr, 1)), kNullPointer);
+  EXPECT_EQ(Outcome(ovraCalculateDefectMap(map, 3, maps, 1)), kTypeNotSupported);
+  for (const int window : {0, INT32_MAX})
+    EXPECT_EQ(MapOf(PerfectMatches(2, 2, 1), window, map), kBadWindowSize);
+}
+
+TEST(RotatedOutline, TurnsCounterClockwiseOnTheScreen) {
+  const RotatedOutline outline = ComputeRotatedRectCorners({10, 20}, 5, 3, 1.5707964f, 2);
+  const PointFloat expected[] = {{8, 24}, {8, 16}, {12, 16}, {12, 24}, {8, 24}};
+  for (size_t i = 0; i < outline.size(); ++i)
+    EXPECT_NEAR(std::hypot(outline[i].x - expected[i].x, outline[i].y - expected[i].y), 0, 1e-5);
+}
+
+}  // namespace

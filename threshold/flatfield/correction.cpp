@@ -1,0 +1,122 @@
+#include "threshold/flatfield/correction.h"
+
+#include "frame/parallel.h"
+#include "operators/pixelwise/arithmetic.h"
+#include "platform/services/regions/rectangles.h"
+#include "threshold/flatfield/correction_table.h"
+#include "threshold/flatfield/region.h"
+
+namespace {
+
+constexpr auto kDarkRowDoesNotFit = Status(-1);
+
+void CheckImages(const GRImage_struct* source, const GRImage_struct* destination,
+                 const GRImage_struct* flatField, const GRImage_struct* dark) {
+  ThrowUnless(source && HasPixels(source), kNoPixels);
+  ThrowUnless(destination->type == source->type, kTypesDiffer);
+  ThrowUnless(flatField || dark, kNoFlatFieldImage);
+  for (const GRImage_struct* image : {flatField, dark})
+    ThrowUnless(!image || image->type == source->type, kTypesDiffer);
+  for (const GRImage_struct* image : {flatField, dark})
+    ThrowUnless(!image || HasPixels(image), kNoPixels);
+}
+
+Status SubtractDarkRow(const GRImage_struct* source, const GRImage_struct* dark,
+                       GRImage_struct* destination) {
+  std::optional<AutoGRImage> means, copy;
+  const GRImage_struct* row = ApartFrom(destination, AverageRowsIntoRow(dark, means), copy);
+  ThrowUnless(row->width == source->width, kDarkRowDoesNotFit);
+  ThrowIfError(ResizeImage(destination, source->width, source->height));
+  PixelOperationRecord record = RecordOf(PixelOperation::kSubtract, source, row, destination);
+  record.secondStep = 0;
+  return RunArithmeticOperation(record);
+}
+
+// An image of one row serves every row.
+template <class P>
+const_image_matrix<P> RowsWithin(const GRImage_struct* image, const RectBounds& bounds) {
+  const_image_matrix<P> pixels = PixelsOf<P>(image);
+  if (image->height == 1) pixels.step = 0;
+  return PartOf(pixels, bounds);
+}
+
+template <class P>
+void CorrectPixels(const GRImage_struct* source, const GRImage_struct* offsets,
+                   const GRImage_struct* table, const FlatFieldRegion& region,
+                   GRImage_struct* destination) {
+  using T = ValueOf<P>;
+  const RectBounds& bounds = region.bounds();
+  const auto out = PartOf(WritablePixelsOf<P>(destination), bounds);
+  const auto in = RowsWithin<P>(source, bounds), dark = RowsWithin<P>(offsets, bounds);
+  const auto factors = RowsWithin<PixelFloat32>(table, bounds);
+  const auto correct = [](T pixel, T offset, float factor) {
+    return Saturate<T>(float(Saturate<T>(pixel - offset)) * factor);
+  };
+  if (!region.shape()) return ParallelMapPixels(out, correct, in, dark, factors);
+  const auto correctInside = [=](T pixel, T offset, float factor, uint8_t inside) {
+    const T corrected = correct(pixel, offset, factor);
+    return inside ? corrected : pixel;
+  };
+  ParallelMapPixels(out, correctInside, in, dark, factors,
+                    RowsWithin<PixelU8>(region.shape(), bounds));
+}
+
+// `offsets` is null or has the table's size.
+void Correct(const GRImage_struct* source, const GRImage_struct* offsets,
+             const GRImage_struct* table, bool byRow, const FlatFieldRegion& region,
+             GRImage_struct* destination) {
+  ThrowUnless(byRow ? table->width == source->width : SameSize(table, source), kSizesDiffer);
+  ThrowUnless(!offsets || offsets->type == source->type, kTypesDiffer);
+  std::optional<AutoGRImage> spare;
+  offsets = offsets ? ApartFrom(destination, offsets, spare)
+                    : spare.emplace(source->type, source->width, 1).get();
+  PrepareDestination(source, destination);
+  if (!region.IsWholeImage()) ThrowIfError(CopyImagePixels(source, destination));
+  ForIntegerType(source->type, [&]<class P>(P) {
+    CorrectPixels<P>(source, offsets, table, region, destination);
+  });
+}
+
+// The record is only ever replaced or detached, never emptied: other threads may be reading it.
+std::shared_ptr<FlatFieldCorrectionInfoData> StoredTable(const GRImage_struct* flatField,
+                                                         const GRImage_struct* dark, float scale,
+                                                         bool byRow) {
+  auto stored = FlatFieldCorrectionExtraInfo::PayloadOf(flatField);
+  if (stored && stored->byRow() == byRow) return stored;
+  stored = std::make_shared<FlatFieldCorrectionInfoData>(flatField, dark, scale, byRow);
+  FlatFieldCorrectionExtraInfo::Attach(flatField, stored);
+  return stored;
+}
+
+void DropStoredTable(const GRImage_struct* flatField) {
+  if (FlatFieldCorrectionExtraInfo::Of(flatField))
+    ThrowIfError(SetExtraInfo(flatField, kFlatFieldClass.id, nullptr));
+}
+
+}  // namespace
+
+Status FlatFieldCorrectionImpl(const GRImage_struct* source, GRImage_struct* destination,
+                               const GRImage_struct* flatField, const GRImage_struct* dark,
+                               const ROI_struct* roi, const FlatFieldCorrectionOptions& options) {
+  return StatusOf([&] {
+    CheckImages(source, destination, flatField, dark);
+    const bool byRow = options.byRow != 0;
+    if (!flatField) {
+      return ThrowIfError(
+          byRow ? SubtractDarkRow(source, dark, destination)
+                : ImageArithmeticImpl(source, dark, destination, 0, PixelOperation::kSubtract));
+    }
+
+    const FlatFieldRegion region(roi, source);
+    if (options.storeTable) {
+      const auto stored = StoredTable(flatField, dark, options.scale, byRow);
+      return Correct(source, stored->offsets(), stored->table(), byRow, region, destination);
+    }
+    DropStoredTable(flatField);
+    const AutoGRImage table(OVRA_IMAGE_FLOAT);
+    ComputeFlatFieldTable(flatField, dark, options.scale, byRow, region.bounds(), table);
+    std::optional<AutoGRImage> darkRow;
+    const GRImage_struct* offsets = dark && byRow ? AverageRowsIntoRow(dark, darkRow) : dark;
+    Correct(source, offsets, table, byRow, region, destination);
+  });
+}

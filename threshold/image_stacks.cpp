@@ -1,0 +1,40 @@
+#include "threshold/image_stacks.h"
+
+#include "frame/parallel.h"
+#include "platform/kernels/stack.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace {
+
+template <class P>
+void CombineRows(StackStatistic statistic, ImageList stack, image_matrix<P> out) {
+  using T = ValueOf<P>;
+  const auto combine = statistic == StackStatistic::kAverage ? StackMean<T> : StackMedian<T>;
+  ParallelRows(out.height, sizeof(T) * out.width * stack.size(), [&](int begin, int end) {
+    std::vector<Plane<const T>> bands;
+    for (const GRImage_struct* image : stack) bands.push_back(PixelsOf<P>(image).rows(begin, end));
+    combine(bands, out.rows(begin, end));
+  });
+}
+
+}  // namespace
+
+Status CheckStackSize(StackStatistic statistic, int64_t count) {
+  if (statistic == StackStatistic::kAverage) return count < 2 ? kTooFewImagesForAverage : kSuccess;
+  return count < 3 ? kTooFewImagesForMedian : kSuccess;
+}
+
+Status CombineImageStack(StackStatistic statistic, ImageList stack, GRImage_struct* destination) {
+  return StatusOf([&] {
+    ThrowIfError(CheckStackSize(statistic, std::ssize(stack)));
+    for (const GRImage_struct* image : stack) {
+      ThrowUnless(image->type == destination->type, kTypesDiffer);
+      ThrowUnless(SameSize(image, stack[0]), kSizesDiffer);
+    }
+    ThrowUnless(IsInteger(destination->type), kTypesDiffer);
+    ThrowIfError(ResizeImage(destination, stack[0]->width, stack[0]->height));
+    ForIntegerType(destination->type, [&]<class P>(P) {
+      CombineRows<P>(statistic, stack, WritablePixelsOf<P>(destination));
+    });
+  });
+}
