@@ -138,6 +138,21 @@ TEST(ParticleMeasurement, AChequerboardIsOneSieveOrManyDots) {
   EXPECT_EQ(CountAndMeasure(board, {35}, /*eightConnected=*/false), ParticleTable(30251, {1}));
 }
 
+TEST(ParticleMeasurement, ASpiralAndAVeryLongZigzagAreOneParticleWithoutHoles) {
+  const TestImage spiral = GeneratedImage<PixelU8>(301, 301, [](int x, int y) {
+    const double radius = std::hypot(x - 150, y - 150);
+    const double phase = radius - 6 * std::atan2(y - 150, x - 150) / (2 * pi);
+    return phase < 141 && std::fmod(phase + 6, 6) < 3;
+  });
+  const TestImage zigzag =
+      GeneratedImage<PixelU8>(200000, 2, [](int x, int y) { return (x + y) & 1; });
+  for (const TestImage* image : {&spiral, &zigzag}) {
+    EXPECT_EQ(CountAndMeasure(*image, {41, 36}), (ParticleTable{{0, 0}}));
+    const auto m = MeasureKept(*image, {35, 38, 22, 16, 19})[0];
+    EXPECT_TRUE(m[0] < m[1] && m[2] >= m[3] && m[4] > m[3]);
+  }
+}
+
 TEST(ParticleMeasurementThreads, AllValuesAreTheSameOnAnyNumberOfCores) {
   const TestImage noise = Speckles(400, 300, 38);
   const auto measured = [&](uint32_t cores) {
