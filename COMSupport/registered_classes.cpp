@@ -3,12 +3,14 @@
 #include "COMSupport/class_factory.h"
 #include "threshold/defectmap/score_map.h"
 #include "threshold/flatfield/correction_table.h"
+#include "geometricmatching/contours/contour.h"
 
 HRESULT RegisterExtraInfoClassFactories(bool registering) {
   // A line `ClassOf<T>(),` for each class that is read from files or cloned with an image.
   const std::initializer_list<ComClass> classes = {
       ClassOf<FlatFieldCorrectionExtraInfo>(),
       ClassOf<ScoreMapExtraInfo>(),
+      ClassOf<GeometricMatching::ContourExtraInfo>(),
   };
   return RegisterClassFactories(classes, registering);
 }

@@ -18,6 +18,7 @@ constexpr PointDouble operator/(PointDouble p, double divisor) {
   return {p.x / divisor, p.y / divisor};
 }
 constexpr bool operator==(PointFloat a, PointFloat b) { return a.x == b.x && a.y == b.y; }
+constexpr bool operator==(PointDouble a, PointDouble b) { return a.x == b.x && a.y == b.y; }
 
 constexpr double Dot(PointDouble a, PointDouble b) { return a.x * b.x + a.y * b.y; }
 constexpr double Cross(PointDouble a, PointDouble b) { return a.x * b.y - a.y * b.x; }

@@ -5,6 +5,7 @@
 #include "gw/borders.h"
 #include "gw/cast.h"
 #include "gw/comparison.h"
+#include "gw/contours.h"
 #include "gw/copy.h"
 #include "gw/curves.h"
 #include "gw/edge_tool.h"

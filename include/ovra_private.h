@@ -1,6 +1,7 @@
 /* What the libraries that ship with this one call. Applications use ovra.h. */
 #pragma once
 
+#include "private/contour_details.h"
 #include "private/contours.h"
 #include "private/curves.h"
 #include "private/display.h"

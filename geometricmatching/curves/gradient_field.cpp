@@ -1,12 +1,13 @@
 #include "geometricmatching/curves/gradient_field.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace GeometricMatching {
 namespace {
 
 using enum GradientFilter;
-constexpr int kSide = GradientField::kWindowSide;
+constexpr int kSide = GradientField::kWindowSide, kStep = GradientField::kWindowStep;
 
 // The slope along one line of the filter.
 template <GradientFilter kFilter>
@@ -29,11 +30,18 @@ KERNEL_INLINE int32_t Magnitude(const uint8_t* p, ptrdiff_t step) {
   return gx * gx + gy * gy;
 }
 
+constexpr int RadiusOf(GradientFilter filter) { return filter == kFine ? 1 : 2; }
+
+// The rows are too short for wide vectors, so they are put end to end and filtered as one.
 template <GradientFilter kFilter>
 KERNEL void FillWindow(const uint8_t* corner, ptrdiff_t step, int32_t* window) {
-  for (int y = 0; y < kSide; ++y, corner += step, window += kSide) {
-    LANES_ROLLED for (int x = 0; x < kSide; ++x) window[x] = Magnitude<kFilter>(corner + x, step);
-  }
+  constexpr int kRadius = RadiusOf(kFilter), kPatchSide = kSide + 2 * kRadius;
+  alignas(64) uint8_t patch[(kPatchSide + 1) * kStep] = {};
+  for (int y = 0; y < kPatchSide; ++y)
+    std::memcpy(patch + y * kStep, corner + (y - kRadius) * step - kRadius, kPatchSide);
+  const uint8_t* first = patch + kRadius * kStep + kRadius;
+  LANES_ROLLED for (int i = 0; i < kSide * kStep; ++i) window[i] =
+      Magnitude<kFilter>(first + i, kStep);
 }
 
 template <class Body>
@@ -47,7 +55,7 @@ auto ForFilter(GradientFilter filter, Body body) {
 }  // namespace
 
 GradientField::GradientField(GreyPlane pixels, int border, GradientFilter filter)
-    : pixels_(pixels), filter_(filter), margin_(border - (filter == kFine ? 1 : 2)) {}
+    : pixels_(pixels), filter_(filter), margin_(border - RadiusOf(filter)) {}
 
 int32_t GradientField::At(Point_struct at) const {
   return ForFilter(filter_, [&]<GradientFilter kFilter>() {

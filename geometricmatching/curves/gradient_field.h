@@ -12,8 +12,9 @@ enum class GradientFilter { kFine, kNormal, kContour, kBand };
 class GradientField {
  public:
   static constexpr int kWindowSide = 16;
+  static constexpr int kSmallestSide = kWindowSide + 4;  // with what the filter reads
+  static constexpr int kWindowStep = kSmallestSide;
   static constexpr int kReach = 2;  // of Around
-  static constexpr int kSmallestSide = kWindowSide + 4;
 
   // `border` further pixels exist on each side, and make both sides at least kSmallestSide long.
   GradientField(GreyPlane pixels, int border, GradientFilter filter);
@@ -33,7 +34,7 @@ class GradientField {
     }
     return window_ + Offset({at.x - corner_.x, at.y - corner_.y});
   }
-  static constexpr int Offset(Point_struct step) { return step.y * kWindowSide + step.x; }
+  static constexpr int Offset(Point_struct step) { return step.y * kWindowStep + step.x; }
 
  private:
   void MoveWindow(Point_struct at, Heading heading);
@@ -42,7 +43,7 @@ class GradientField {
   GradientFilter filter_;
   int margin_;  // pixels outside the image at which the filter still fits; may be negative
   Point_struct corner_{-2 * kWindowSide, -2 * kWindowSide};
-  alignas(64) int32_t window_[kWindowSide * kWindowSide];
+  alignas(64) int32_t window_[kWindowSide * kWindowStep];
 };
 
 }  // namespace GeometricMatching

@@ -43,6 +43,10 @@ const PolylineSegmentData& GetReversedSegment(const PolylineSegmentData& segment
 // One mark for a segment and its twin.
 bool& UsedMark(const PolylineSegmentData& segment);
 
+inline void EraseEmptyCurves(std::vector<ModelCurve>& curves) {
+  std::erase_if(curves, [](const ModelCurve& curve) { return curve.points.empty(); });
+}
+
 // From point to point, without a closing step.
 double PolylineLength(std::span<const PointDouble> points);
 // Over every 4th to 8th point, which evens out the steps of the pixels.

@@ -1,0 +1,36 @@
+// One contour along a region of a U8 image; ovra/contours.h describes it. Failures are thrown.
+#pragma once
+
+#include "geometricmatching/contours/contour.h"
+#include "geometricmatching/contours/extraction/collector.h"
+
+namespace GeometricMatching {
+
+inline constexpr CurveParameters kDefaultCurveParameters{0, 75, 1, 25, 15, 10, 1};
+
+CurveOptions CurveOptionsOf(const CurveParameters& parameters);
+
+// Shows the curves on the way, and switches steps.
+struct DetailGatherer {
+  TypedArray1D<CurveDetail>* details = nullptr;
+  bool afterConnecting = false;
+  bool removeOverlaps = true;
+  std::optional<std::span<const PointDouble>> selectionPoints = {};
+};
+
+// In the coordinates of the image, without its region; attached to nothing.
+Contour TraceContour(const GRImage_struct* image, const ROI_struct* roi,
+                     const ContourSearch& search, const DetailGatherer& gatherer = {});
+
+struct ExtractedContour {
+  std::shared_ptr<const Contour> contour;
+  std::vector<PointDouble> sourcePoints;
+};
+
+// Attaches the contour to `source` or, if given, to `destination`, which then gets the box of the
+// region; `roi` is moved there. Both images are locked for writing and keep what they have learnt.
+ExtractedContour ExtractContourImpl(GRImage_struct* source, GRImage_struct* destination,
+                                    ROI_struct* roi, const ContourSearch& search,
+                                    const DetailGatherer& gatherer = {});
+
+}  // namespace GeometricMatching

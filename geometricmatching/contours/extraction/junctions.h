@@ -1,0 +1,12 @@
+// Prepares traced curves for joining, so that wherever curves meet, only ends do.
+#pragma once
+
+#include "geometricmatching/curves/model_curve.h"
+
+namespace GeometricMatching {
+
+// Cuts off the ends that run along another curve, then cuts each curve where the end of another
+// comes within 4 pixels. The pieces join the end of the list. No curve is empty, before or after.
+void RemoveOverlapsAndSplit(std::vector<ModelCurve>& curves);
+
+}  // namespace GeometricMatching

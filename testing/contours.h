@@ -1,0 +1,31 @@
+// Extracting contours in tests and comparisons.
+#pragma once
+
+#include "frame/calls/results.h"
+#include "ovra.h"
+#include "testing/outlines.h"
+#include "testing/regions.h"
+
+template <class T>
+CallerResult<T> Owned(T* result) {
+  return CallerResult<T>(result);
+}
+
+inline AutoROI BoxRegion(int left, int top, int right, int bottom) {
+  return RegionOf({{OVRA_CONTOUR_RECT, {left, top, right, bottom}}});
+}
+inline AutoROI RingRegion(Point_struct centre, int inner, int outer, int from = 0, int to = 0) {
+  return RegionOf(
+      {{OVRA_CONTOUR_ANNULUS, {centre.x, centre.y, inner, outer, 1000 * from, 1000 * to}}});
+}
+
+// The points of the contour; none after a failure.
+inline std::vector<PointDouble> Extract(GRImage_struct* image, ROI_struct* roi, uint32_t direction,
+                                        uint32_t selection = OVRA_CONTOUR_NEAREST,
+                                        const std::vector<ConnectionConstraint>& constraints = {},
+                                        GRImage_struct* destination = nullptr) {
+  const auto result = Owned(ovraExtractContour(image, roi, direction, nullptr, constraints.data(),
+                                               constraints.size(), selection, destination));
+  return result ? std::vector(result->points, result->points + result->pointCount)
+                : std::vector<PointDouble>();
+}
