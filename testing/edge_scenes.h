@@ -37,6 +37,25 @@ inline auto DiscDepth(PointDouble centre, double radius) {
   return [=](PointDouble p) { return radius - PointLength(p - centre); };
 }
 
+// A plate of 240 x 220 pixels, turned about its top left corner, with a hole of which a fifth is
+// notched.
+struct NotchedPlate {
+  static constexpr double kHoleRadius = 40;
+  PointDouble corner;
+  double degrees;
+
+  PointDouble HoleCentre() const {
+    return corner + 120 * ScreenDirection(degrees) + 110 * ScreenDirection(degrees - 90);
+  }
+  double operator()(PointDouble p) const {
+    const PointDouble along = ScreenDirection(degrees), fromHole = p - HoleCentre();
+    const double x = Dot(p - corner, along), y = Cross(along, p - corner);
+    const double distance = PointLength(fromHole);
+    const bool inNotch = Dot(fromHole, along) > 0.809 * distance;
+    return std::min({x, 240 - x, y, 220 - y, distance - kHoleRadius - (inNotch ? 8 : 0)});
+  }
+};
+
 // Releases the result of a C function at the end of a scope.
 template <class T>
 CallerResult<T> Owned(T* result) {

@@ -69,6 +69,12 @@ double SignalToNoise(double strength, double noise) {
   return 20 * std::log10(strength / (noise == 0 ? kLeastNoise : noise));
 }
 
+double MeanSignalToNoise(std::span<const EdgeInfo> edges) {
+  double sum = 0;
+  for (const EdgeInfo& edge : edges) sum += EdgeSignalToNoise(edge);
+  return sum / double(edges.size());
+}
+
 EdgeInfo StrongestEdge(std::span<const EdgeInfo> edges) {
   const EdgeInfo& strongest = *std::ranges::max_element(edges, {}, &EdgeInfo::strength);
   EdgeInfo result = strongest;

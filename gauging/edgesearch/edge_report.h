@@ -41,6 +41,7 @@ double SignalToNoise(double strength, double noise);
 inline double EdgeSignalToNoise(const EdgeInfo& edge) {
   return SignalToNoise(edge.strength, edge.noise);
 }
+double MeanSignalToNoise(std::span<const EdgeInfo> edges);
 inline constexpr double kLeastNoise = 2.220446049250313e-13;
 
 // Of at least one edge: the first of the strongest, with the next strongest, if any, as its noise.

@@ -64,7 +64,8 @@ bool KeepConsensus(PointSet& set, double radius) {
   const std::span<const PointDouble> points = set.points;
   const size_t count = points.size();
   const size_t target = count * 51 / 100, window = count * 30 / 100, promising = count * 12 / 100;
-  const size_t trials = std::max<size_t>(16, count * (count - 1) / 40);  // 5 % of the pairs
+  // 5 % of the pairs, up to 300 points; as many trials miss no line of a tenth of any number.
+  const size_t trials = std::clamp<size_t>(count * (count - 1) / 40, 16, 2250);
 
   std::optional<Line> line, best;
   size_t bestCount = 0, first = 0;

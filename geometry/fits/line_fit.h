@@ -29,3 +29,9 @@ Status FitLineImpl(std::span<const PointFloat> points, const LineFitOptions& opt
 Status FitLineToAllPoints(std::span<const PointFloat> points, float minimumScore,
                           int32_t maxIterations, float normaliser, LineFit& fit,
                           TypedArray1D<int32_t>* usedPoints = nullptr);
+
+// For callers to whom points without a line are no failure; any other is thrown.
+inline bool HasFoundLine(Status status) {
+  if (status != kTooFewPoints && status != kNoLineFound) ThrowIfError(status);
+  return status == kSuccess;
+}

@@ -31,8 +31,7 @@ typedef struct LineFitReport {
 } LineFitReport;
 
 /* The line that most of 2 or more points lie on. NULL options are the defaults. Release the report
- * with ovraDispose. When no line has half of the points, the time grows with the cube of their
- * number: thin out many thousands first. */
+ * with ovraDispose. */
 OVRA_API LineFitReport* ovraFitLine(const PointFloat* points, int32_t count,
                                     const LineFitOptions* options);
 

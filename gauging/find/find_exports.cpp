@@ -1,0 +1,317 @@
+#include "gw/find.h"
+
+#include <bit>
+
+#include "frame/calls/export.h"
+#include "frame/objects/host_array.h"
+#include "gauging/find/coordinate_systems.h"
+#include "gauging/find/find_edges.h"
+#include "gauging/find/find_transform.h"
+#include "platform/kernels/numbers.h"
+
+namespace {
+
+constexpr EdgeFitOptions kDefaultFitOptions{3, 3, OVRA_PROCESS_FIRST};
+
+std::string_view GroupOf(const char* name) { return name ? name : ""; }
+std::string_view GroupOf(GWHandle name) {
+  const auto text = HostElements<const char>(name);
+  return {text.data(), text.size()};
+}
+
+// From the C record or the host's.
+FindSettings SettingsOf(const auto* options) {
+  if (!options) return {};
+  const auto colour = [](uint32_t shown, uint32_t value) {
+    return shown ? std::optional(std::bit_cast<RGB_struct>(value)) : std::nullopt;
+  };
+  return {options->direction,
+          options->edgeOptions,
+          {colour(options->showSearchArea, options->searchAreaColor),
+           colour(options->showSearchLines, options->searchLinesColor),
+           colour(options->showEdgesFound, options->searchEdgesColor),
+           colour(options->showResult, options->resultColor), GroupOf(options->overlayGroupName)}};
+}
+
+const StraightEdgeOptions& OrDefault(const StraightEdgeOptions* options) {
+  return options ? *options : kDefaultStraightEdgeOptions;
+}
+
+EdgeFitOptions WithWholeStep(const EdgeFitOptions* options) {
+  EdgeFitOptions whole = options ? *options : kDefaultFitOptions;
+  whole.stepSize = Saturate<int32_t>(whole.stepSize);
+  return whole;
+}
+
+AutoROI MovedRegion(const ROI_struct* roi, const CoordinateSystem* reference,
+                    const CoordinateSystem* measurement) {
+  AutoROI moved;
+  ThrowIfError(TransformROIImpl(roi, reference ? *reference : CoordinateSystem{},
+                                measurement ? *measurement : CoordinateSystem{}, moved));
+  return moved;
+}
+AutoROI MovedRegion(const GW_ROI* roi, const CoordinateSystem* reference,
+                    const CoordinateSystem* measurement) {
+  return MovedRegion(HostRegionOrEmpty(roi).get(), reference, measurement);
+}
+
+FindEdgeReport* FindEdge(uint32_t id, bool needsBitDepth, GRImage_struct* image,
+                         const ROI_struct* roi, const CoordinateSystem* reference,
+                         const CoordinateSystem* measurement, const FindEdgeOptions* options,
+                         const StraightEdgeOptions* lineOptions,
+                         const char* name = __builtin_FUNCTION()) {
+  const auto find = [&] {
+    if (needsBitDepth) ThrowIfError(RequireBitDepth(image));
+    TypedArray1D<StraightEdge> found;
+    UsedEdges used;
+    ThrowIfError(FindEdgeImpl(image, MovedRegion(roi, reference, measurement), SettingsOf(options),
+                              OrDefault(lineOptions), found, used));
+    auto report = NewResult<FindEdgeReport, &FindEdgeReport::straightEdges>();
+    report->straightEdges =
+        MoveStraightEdgesToCaller(found, used, report->numStraightEdges).release();
+    return report;
+  };
+  return CCallReturning(id, {Write(image), NotNull(roi)}, find, name);
+}
+
+void HostFindEdge(bool needsBitDepth, GW_GRImage_struct* image, const GW_ROI* roi,
+                  const CoordinateSystem* reference, const CoordinateSystem* measurement,
+                  const GW_FindEdgeOptions* options, const StraightEdgeOptions* lineOptions,
+                  GWHandle straightEdges, GW_Error_struct* error,
+                  const char* name = __builtin_FUNCTION()) {
+  const auto find = [&](GRImage_struct* target) {
+    if (needsBitDepth) ThrowIfError(RequireBitDepth(target));
+    const CZRGWArray<StraightEdge> found(straightEdges);
+    found->Reset();
+    UsedEdges used;
+    return FindEdgeImpl(target, MovedRegion(roi, reference, measurement), SettingsOf(options),
+                        OrDefault(lineOptions), *found, used);
+  };
+  GWCall(40399, error, {Write(image)}, find, name);
+}
+
+template <class Report, auto kEngine>
+Report* FindShape(uint32_t id, GRImage_struct* image, const ROI_struct* roi,
+                  const CoordinateSystem* reference, const CoordinateSystem* measurement,
+                  const FindEdgeOptions* options, const EdgeFitOptions* fitOptions,
+                  const char* name = __builtin_FUNCTION()) {
+  const auto find = [&] {
+    auto report = NewResult<Report>();
+    ThrowIfError(kEngine(image, MovedRegion(roi, reference, measurement), SettingsOf(options),
+                         WithWholeStep(fitOptions), report->pointCount, report->result));
+    return report;
+  };
+  return CCallReturning(id, {Write(image), NotNull(roi)}, find, name);
+}
+
+template <auto kEngine, class Result>
+void HostFindShape(uint32_t id, GW_GRImage_struct* image, const GW_ROI* roi,
+                   const CoordinateSystem* reference, const CoordinateSystem* measurement,
+                   const GW_FindEdgeOptions* options, const EdgeFitOptions& fitOptions,
+                   uint32_t* pointCount, Result* result, GW_Error_struct* error,
+                   const char* name = __builtin_FUNCTION()) {
+  const auto find = [&](GRImage_struct* target) {
+    return kEngine(target, MovedRegion(roi, reference, measurement), SettingsOf(options),
+                   fitOptions, *pointCount, *result);
+  };
+  GWCall(id, error, {Write(image), NotNull(pointCount, result)}, find, name);
+}
+
+TransformSearch TransformSearchOf(const auto* options, const StraightEdgeOptions* primary,
+                                  const StraightEdgeOptions* secondary) {
+  return {SettingsOf(options ? &options->primary : nullptr),
+          options ? options->secondaryEdgeOptions : kDefaultEdgeOptions, OrDefault(primary),
+          OrDefault(secondary)};
+}
+
+void FindTransform(GRImage_struct* image, const ROI_struct* primaryRoi,
+                   const ROI_struct* secondaryRoi, const TransformSearch& search, uint32_t update,
+                   CoordinateSystem* reference, CoordinateSystem* measurement, AxisReport* axes) {
+  AxisSegment primary{}, secondary{};
+  ThrowIfError(
+      FindCoordSysRectsImpl(image, primaryRoi, secondaryRoi, search,
+                            {update ? nullptr : reference, *measurement, primary, secondary}));
+  SetIfGiven(axes, AxisReport{primary.start, primary.end, secondary.end});
+}
+
+std::span<const Point_struct> ReferencePoints(const Point_struct* points, uint32_t mode) {
+  ThrowUnless(mode <= OVRA_FROM_TWO_POINTS, kBadCoordinateSystemMode);
+  return {points, mode == OVRA_FROM_TWO_POINTS ? 2u : 3u};
+}
+
+void BuildSystem(std::span<const Point_struct> points, uint32_t axisOrientation,
+                 CoordinateSystem* system) {
+  ThrowUnless(system, kNullPointer);
+  Point_struct origin;
+  float degrees;
+  ThrowIfError(BuildCoordinateSystemImpl(points, &origin, nullptr, &degrees));
+  *system = {{float(origin.x), float(origin.y)}, degrees, axisOrientation};
+}
+
+}  // namespace
+
+extern "C" FindEdgeReport* ovraFindEdge2(GRImage_struct* image, const ROI_struct* roi,
+                                         const CoordinateSystem* reference,
+                                         const CoordinateSystem* measurement,
+                                         const FindEdgeOptions* options,
+                                         const StraightEdgeOptions* lineOptions) {
+  return FindEdge(40403, /*needsBitDepth=*/false, image, roi, reference, measurement, options,
+                  lineOptions);
+}
+
+extern "C" FindEdgeReport* ovraFindEdge3(GRImage_struct* image, const ROI_struct* roi,
+                                         const CoordinateSystem* reference,
+                                         const CoordinateSystem* measurement,
+                                         const FindEdgeOptions* options,
+                                         const StraightEdgeOptions* lineOptions) {
+  return FindEdge(666, /*needsBitDepth=*/true, image, roi, reference, measurement, options,
+                  lineOptions);
+}
+
+extern "C" void GW_FindEdge(GW_GRImage_struct* image, const GW_ROI* roi,
+                            const CoordinateSystem* reference, const CoordinateSystem* measurement,
+                            const GW_FindEdgeOptions* options,
+                            const StraightEdgeOptions* lineOptions, GWHandle straightEdges,
+                            GW_Error_struct* error) {
+  HostFindEdge(/*needsBitDepth=*/false, image, roi, reference, measurement, options, lineOptions,
+               straightEdges, error);
+}
+
+extern "C" void GW_FindEdge2(GW_GRImage_struct* image, const GW_ROI* roi,
+                             const CoordinateSystem* reference, const CoordinateSystem* measurement,
+                             const GW_FindEdgeOptions* options,
+                             const StraightEdgeOptions* lineOptions, GWHandle straightEdges,
+                             GW_Error_struct* error) {
+  HostFindEdge(/*needsBitDepth=*/true, image, roi, reference, measurement, options, lineOptions,
+               straightEdges, error);
+}
+
+extern "C" CircularEdgeReport* ovraFindCircularEdge2(GRImage_struct* image, const ROI_struct* roi,
+                                                     const CoordinateSystem* reference,
+                                                     const CoordinateSystem* measurement,
+                                                     const FindEdgeOptions* options,
+                                                     const EdgeFitOptions* fitOptions) {
+  return FindShape<CircularEdgeReport, FindCircularEdgeImpl>(40470, image, roi, reference,
+                                                             measurement, options, fitOptions);
+}
+
+extern "C" void GW_FindCircularEdge(GW_GRImage_struct* image, const GW_ROI* roi,
+                                    const CoordinateSystem* reference,
+                                    const CoordinateSystem* measurement,
+                                    const GW_FindEdgeOptions* options, uint32_t maxPixelRadius,
+                                    uint32_t* pointCount, int32_t step, uint32_t process,
+                                    CircularEdgeResult* result, GW_Error_struct* error) {
+  HostFindShape<FindCircularEdgeImpl>(40445, image, roi, reference, measurement, options,
+                                      {maxPixelRadius, double(step), process}, pointCount, result,
+                                      error);
+}
+
+extern "C" void GW_FindCircularEdge2(GW_GRImage_struct* image, const GW_ROI* roi,
+                                     const CoordinateSystem* reference,
+                                     const CoordinateSystem* measurement,
+                                     const GW_FindEdgeOptions* options, uint32_t maxPixelRadius,
+                                     uint32_t* pointCount, double step, uint32_t process,
+                                     CircularEdgeResult* result, GW_Error_struct* error) {
+  const uint32_t id = image && IsImage(image->image) ? 624 : 40445;
+  HostFindShape<FindCircularEdgeImpl>(id, image, roi, reference, measurement, options,
+                                      {maxPixelRadius, step, process}, pointCount, result, error);
+}
+
+extern "C" ConcentricEdgeReport* ovraFindConcentricEdge2(GRImage_struct* image,
+                                                         const ROI_struct* roi,
+                                                         const CoordinateSystem* reference,
+                                                         const CoordinateSystem* measurement,
+                                                         const FindEdgeOptions* options,
+                                                         const EdgeFitOptions* fitOptions) {
+  return FindShape<ConcentricEdgeReport, FindConcentricEdgeImpl>(40477, image, roi, reference,
+                                                                 measurement, options, fitOptions);
+}
+
+extern "C" void GW_FindConcentricEdge(GW_GRImage_struct* image, const GW_ROI* roi,
+                                      const CoordinateSystem* reference,
+                                      const CoordinateSystem* measurement,
+                                      const GW_FindEdgeOptions* options, uint32_t maxPixelRadius,
+                                      uint32_t* pointCount, uint32_t step, uint32_t process,
+                                      ConcentricEdgeResult* result, GW_Error_struct* error) {
+  HostFindShape<FindConcentricEdgeImpl>(40464, image, roi, reference, measurement, options,
+                                        {maxPixelRadius, double(int32_t(step)), process},
+                                        pointCount, result, error);
+}
+
+extern "C" int ovraFindTransformRect2(GRImage_struct* image, const ROI_struct* roi, uint32_t update,
+                                      CoordinateSystem* reference, CoordinateSystem* measurement,
+                                      const FindEdgeOptions* options,
+                                      const StraightEdgeOptions* lineOptions, AxisReport* axes) {
+  return CCall(40404, {Write(image), NotNull(roi, reference, measurement)}, [&] {
+    const FindSettings settings = SettingsOf(options);
+    FindTransform(image, roi, nullptr,
+                  {settings, settings.edgeOptions, OrDefault(lineOptions), OrDefault(lineOptions)},
+                  update, reference, measurement, axes);
+  });
+}
+
+extern "C" int ovraFindTransformRects2(GRImage_struct* image, const ROI_struct* primaryRoi,
+                                       const ROI_struct* secondaryRoi, uint32_t update,
+                                       CoordinateSystem* reference, CoordinateSystem* measurement,
+                                       const FindTransformRectOptions* options,
+                                       const StraightEdgeOptions* primaryOptions,
+                                       const StraightEdgeOptions* secondaryOptions,
+                                       AxisReport* axes) {
+  return CCall(40405, {Write(image), NotNull(primaryRoi, secondaryRoi, reference, measurement)},
+               [&] {
+                 FindTransform(image, primaryRoi, secondaryRoi,
+                               TransformSearchOf(options, primaryOptions, secondaryOptions), update,
+                               reference, measurement, axes);
+               });
+}
+
+extern "C" void GW_FindCoordSysRect(GW_GRImage_struct* image, const GW_ROI* roi, uint32_t update,
+                                    CoordinateSystem* reference, CoordinateSystem* measurement,
+                                    const GW_FindTransformRectOptions* options,
+                                    const StraightEdgeOptions* lineOptions,
+                                    AxisSegment* primaryAxis, AxisSegment* secondaryAxis,
+                                    GW_Error_struct* error) {
+  GWCall(40400, error, {Write(image), NotNull(reference, measurement, primaryAxis, secondaryAxis)},
+         [&](auto* target) {
+           return FindCoordSysRectsImpl(
+               target, HostRegionOrEmpty(roi), nullptr,
+               TransformSearchOf(options, lineOptions, lineOptions),
+               {update ? nullptr : reference, *measurement, *primaryAxis, *secondaryAxis});
+         });
+}
+
+extern "C" void GW_FindCoordSys2Rects(GW_GRImage_struct* image, const GW_ROI* primaryRoi,
+                                      const GW_ROI* secondaryRoi, uint32_t update,
+                                      CoordinateSystem* reference, CoordinateSystem* measurement,
+                                      const GW_FindTransformRectOptions* options,
+                                      const StraightEdgeOptions* primaryOptions,
+                                      const StraightEdgeOptions* secondaryOptions,
+                                      AxisSegment* primaryAxis, AxisSegment* secondaryAxis,
+                                      GW_Error_struct* error) {
+  GWCall(40401, error, {Write(image), NotNull(reference, measurement, primaryAxis, secondaryAxis)},
+         [&](auto* target) {
+           return FindCoordSysRectsImpl(
+               target, HostRegionOrEmpty(primaryRoi), HostRegionOrEmpty(secondaryRoi),
+               TransformSearchOf(options, primaryOptions, secondaryOptions),
+               {update ? nullptr : reference, *measurement, *primaryAxis, *secondaryAxis});
+         });
+}
+
+extern "C" int ovraBuildCoordinateSystem(const Point_struct* points, uint32_t mode,
+                                         uint32_t axisOrientation, CoordinateSystem* system) {
+  return CCall(40197, {NotNull(points), Require(axisOrientation <= 1, kBadAxisDirection)},
+               [&] { BuildSystem(ReferencePoints(points, mode), axisOrientation, system); });
+}
+
+extern "C" int ovraCoordinateReference(const Point_struct* points, uint32_t mode,
+                                       Point_struct* origin, float* angle) {
+  return CCall(428, {NotNull(points)}, [&] {
+    return BuildCoordinateSystemImpl(ReferencePoints(points, mode), origin, nullptr, angle);
+  });
+}
+
+extern "C" void GW_BuildCoordSysFromPoints(GWHandle points, uint32_t axisOrientation,
+                                           CoordinateSystem* system, GW_Error_struct* error) {
+  GWCall(56, error, {},
+         [&] { BuildSystem(HostElements<const Point_struct>(points), axisOrientation, system); });
+}

@@ -1,0 +1,170 @@
+#include "gauging/find/find_transform.h"
+
+#include "gauging/find/coordinate_systems.h"
+#include "geometry/lines/lines.h"
+#include "geometry/points.h"
+#include "platform/kernels/numbers.h"
+#include "platform/services/regions/angles.h"
+
+namespace {
+
+struct TransformMode {
+  uint32_t primary, secondary;  // RakeDirection_enum
+  double addedAngle;
+  int32_t RectBounds::*farSide;  // where the primary axis ends
+};
+constexpr TransformMode kModes[] = {
+    {0, 3, 0, &RectBounds::top},      {0, 2, 0, &RectBounds::bottom},
+    {2, 0, 270, &RectBounds::right},  {2, 1, 270, &RectBounds::left},
+    {1, 2, 180, &RectBounds::bottom}, {1, 3, 180, &RectBounds::top},
+    {3, 1, 90, &RectBounds::left},    {3, 0, 90, &RectBounds::right}};
+
+bool IsSideways(uint32_t direction) { return direction <= OVRA_RIGHT_TO_LEFT; }
+
+// One of the two searches, with all that is shown of it.
+struct EdgeOfPart {
+  TypedArray1D<StraightEdge> found;
+  UsedEdges used;
+  TypedArray1D<SearchLineReport> lines;
+
+  LineFloat Find(const GRImage_struct* image, const ROI_struct* roi,
+                 const StraightEdgeSearch& search, Status ifMissing) {
+    ThrowIfError(StraightEdgeImpl(image, roi, search, found, used, lines));
+    ThrowUnless(!found.empty(), ifMissing);
+    return {found[0].start, found[0].end};
+  }
+  std::span<const EdgeInfo> UsedByLine() const {
+    return used.empty() ? std::span<const EdgeInfo>() : used[0];
+  }
+};
+
+// Infinite for an upright line.
+double SlopeOf(const LineFloat& line) {
+  const PointDouble along = ToDouble(line.end) - ToDouble(line.start);
+  return along.x == 0 ? std::copysign(double(INFINITY), along.y) : along.y / along.x;
+}
+
+// Degrees by which the edge is turned counter-clockwise from the perpendicular to its search.
+double TurnOf(const LineFloat& edge, uint32_t direction) {
+  const double slope = SlopeOf(edge);
+  const double angle =
+      std::isinf(slope) ? std::copysign(90.0, slope) : std::atan(slope) * kDecimalDegreesPerRadian;
+  return IsSideways(direction) ? (slope < 0 ? 270 : 90) - angle : 0 - angle;
+}
+
+// Where the edge crosses the row at `place`, or the column if it was not searched sideways.
+PointFloat PointOfEdgeAt(const LineFloat& edge, uint32_t direction, double place) {
+  const double slope = SlopeOf(edge);
+  const PointDouble start = ToDouble(edge.start);
+  return ToFloat(IsSideways(direction) ? PointDouble{start.x + (place - start.y) / slope, place}
+                                       : PointDouble{place, start.y + (place - start.x) * slope});
+}
+
+// Of a region that has been searched, as it was before any turn.
+RectBounds BoxOf(const ROI_struct* roi) {
+  const int32_t* words = roi->first->words;
+  return {words[0], words[1], words[2], words[3]};
+}
+
+RectBounds BoxAroundBoth(const RectBounds& a, const RectBounds& b) {
+  return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+          std::max(a.bottom, b.bottom)};
+}
+
+// Returns the part of `box` beyond the middle of the edge, and makes the region to search of it.
+RectBounds BuildSecondarySearchRect(ROI_struct* region, RectBounds box, const LineFloat& edge,
+                                    uint32_t direction) {
+  const double middleLine =
+      (IsSideways(direction) ? double(box.top) + box.bottom : double(box.left) + box.right) / 2;
+  const PointFloat middle = PointOfEdgeAt(edge, direction, middleLine);
+  ThrowUnless(IsFinitePoint(middle), kBadRegion);
+  int32_t* const nearSides[] = {&box.left, &box.right, &box.top, &box.bottom};
+  *nearSides[direction] = Saturate<int32_t>(IsSideways(direction) ? middle.x : middle.y);
+
+  const double marginX = std::trunc((double(box.right) - box.left) * 0.1);
+  const double marginY = std::trunc((double(box.bottom) - box.top) * 0.1);
+  const int32_t words[] = {
+      Saturate<int32_t>(box.left - marginX), Saturate<int32_t>(box.top - marginY),
+      Saturate<int32_t>(box.right + marginX), Saturate<int32_t>(box.bottom + marginY), 0};
+  const AutoROI upright;
+  ThrowIfError(AddROIContour(upright, OVRA_CONTOUR_ROTATED_RECT, words));
+  ThrowIfError(TransformROIImpl(upright, {middle, 0, 0},
+                                {middle, float(TurnOf(edge, direction)), 0}, region));
+  return box;
+}
+
+class TransformFinder {
+ public:
+  TransformFinder(GRImage_struct* image, const ROI_struct* primaryRoi,
+                  const TransformSearch& search, const TransformOutputs& outputs)
+      : image_(image), primaryRoi_(primaryRoi), search_(search), outputs_(outputs) {}
+
+  void Find(const ROI_struct* secondaryRoi) {
+    const uint32_t modeNumber = search_.settings.direction;
+    ThrowUnless(search_.primaryOptions.lineCount == 1 && search_.secondaryOptions.lineCount == 1,
+                kStraightEdgeBadLineCount);
+    ThrowUnless(modeNumber < std::size(kModes), kBadRakeDirection);
+    const TransformMode& mode = kModes[modeNumber];
+
+    const LineFloat first = primary_.Find(
+        image_, primaryRoi_, {search_.settings.edgeOptions, search_.primaryOptions, mode.primary},
+        kNoPrimaryEdge);
+    RectBounds box = BoxOf(primaryRoi_);
+    if (secondaryRoi) {
+      ThrowIfError(CopyROI(secondaryRoi, secondaryRegion_));
+    } else {
+      box = BuildSecondarySearchRect(secondaryRegion_, box, first, mode.primary);
+    }
+    const LineFloat second = secondary_.Find(
+        image_, secondaryRegion_,
+        {search_.secondaryEdgeOptions, search_.secondaryOptions, mode.secondary}, kNoSecondaryEdge);
+    if (secondaryRoi) box = BoxAroundBoth(box, BoxOf(secondaryRoi));
+
+    const PointFloat origin = IntersectLines(first, second).point;
+    ThrowUnless(IsFinitePoint(origin), kNoSecondaryEdge);
+    const double angle = TurnOf(first, mode.primary) + mode.addedAngle;
+    outputs_.measurement = {origin, float(angle), modeNumber % 2};
+    SetIfGiven(outputs_.reference, outputs_.measurement);
+
+    const double radians = angle / kDecimalDegreesPerRadian;
+    const PointDouble xAxis = PointLength(ToDouble(second.end) - ToDouble(second.start)) *
+                              PointDouble{std::cos(radians), -std::sin(radians)};
+    outputs_.primaryAxis = {origin, PointOfEdgeAt(first, mode.primary, box.*mode.farSide)};
+    outputs_.secondaryAxis = {origin, ToFloat(ToDouble(origin) + xAxis)};
+  }
+
+  void Show() const {
+    const FindOverlays& show = search_.settings.show;
+    show.OverlaySearchLines(image_, primary_.lines);
+    show.OverlaySearchLines(image_, secondary_.lines);
+    show.OverlaySearchArea(image_, primaryRoi_);
+    show.OverlaySearchArea(image_, secondaryRegion_);
+    show.OverlayEdgeMarks(image_, primary_.UsedByLine(), /*rectangles=*/true,
+                          search_.primaryOptions.mode);
+    show.OverlayEdgeMarks(image_, secondary_.UsedByLine(), /*rectangles=*/false,
+                          search_.secondaryOptions.mode);
+    show.OverlayAxis(image_, outputs_.primaryAxis);
+    show.OverlayAxis(image_, outputs_.secondaryAxis);
+  }
+
+ private:
+  GRImage_struct* image_;
+  const ROI_struct* primaryRoi_;
+  const TransformSearch& search_;
+  const TransformOutputs& outputs_;
+  AutoROI secondaryRegion_;
+  EdgeOfPart primary_, secondary_;
+};
+
+}  // namespace
+
+Status FindCoordSysRectsImpl(GRImage_struct* image, const ROI_struct* primaryRoi,
+                             const ROI_struct* secondaryRoi, const TransformSearch& search,
+                             const TransformOutputs& outputs) {
+  return StatusOf([&] {
+    TransformFinder finder(image, primaryRoi, search, outputs);
+    const Status found = StatusOf([&] { finder.Find(secondaryRoi); });
+    const Status shown = StatusOf([&] { finder.Show(); });
+    return found != kSuccess ? found : shown;
+  });
+}

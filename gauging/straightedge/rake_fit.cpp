@@ -1,0 +1,64 @@
+// A straight edge fitted to one edge from each line of a rake.
+#include "gauging/straightedge/methods.h"
+#include "geometry/fits/line_fit.h"
+#include "geometry/lines/lines.h"
+#include "platform/services/regions/angles.h"
+
+namespace {
+
+constexpr LineFitOptions kFitOptions{990, 3, 200};
+
+// Degrees in [0, 180), clockwise on the screen.
+double AngleOf(const LineEquation& line) {
+  const double angle = line.b == 0 ? 90 : ToDegrees(std::atan(-line.a / line.b));
+  return angle < 0 ? angle + 180 : angle;
+}
+
+}  // namespace
+
+FoundLines FitLineThroughRakeEdges(const GRImage_struct* image, const ROI_struct* roi,
+                                   const StraightEdgeSearch& search,
+                                   const TypedArray1D<SearchLineReport>& rake) {
+  const StraightEdgeOptions& options = search.options;
+  std::vector<EdgeInfo> edges = options.mode == OVRA_FIT_FIRST_EDGES
+                                    ? FirstEdgesOf(rake)
+                                    : OneEdgeOfEachPath(rake, StrongestEdge);
+  std::erase_if(edges, [&](const EdgeInfo& e) { return !ReachesSignalToNoise(e, options.minSNR); });
+
+  EdgeSearch scorer(image, search.edgeOptions);
+  const StraightPlane plane(scorer.calibration);
+  std::vector<PointFloat> points;
+  for (const EdgeInfo& edge : edges) points.push_back(plane.PointOf(edge));
+  LineFit fit;
+  TypedArray1D<int32_t> kept;
+  if (!HasFoundLine(FitLineImpl(points, kFitOptions, fit, &kept))) return {};
+
+  const SearchLine first = plane.FromPixels(rake[0].path);
+  const SearchLine last = plane.FromPixels(rake.end()[-1].path);
+  LineFloat segment{IntersectLines(fit.segment, first).point,
+                    IntersectLines(fit.segment, last).point};
+  if (!IsFinitePoint(segment.start) || !IsFinitePoint(segment.end)) return {};
+  segment = plane.ToPixels(segment);
+  ClipSegmentToROI(segment, roi);
+  const double score = scorer.MeasureLineScore(image, segment.start, segment.end, nullptr,
+                                               scorer.polarity, search.direction);
+  const double angle = RelativeEdgeAngle(AngleOf(fit.equation), first, search.direction);
+  if (!IsInScoreWindow(score, options) || angle < options.orientation - options.angleRange ||
+      angle > options.orientation + options.angleRange) {
+    return {};
+  }
+
+  std::vector<EdgeInfo> used;
+  for (const int32_t index : kept) used.push_back(edges[index]);
+  return {{{segment.start,
+            segment.end,
+            {},
+            {},
+            0,
+            angle,
+            score,
+            fit.error / double(edges.size()),
+            MeanSignalToNoise(used),
+            /*conversionOk=*/1},
+           used}};
+}

@@ -1,0 +1,33 @@
+// Straight edges across a region; ovra/straight_edges.h describes options and results.
+#pragma once
+
+#include "gauging/rakes/parallel_rakes.h"
+#include "gw/straight_edges.h"
+
+inline constexpr StraightEdgeOptions kDefaultStraightEdgeOptions{
+    1, OVRA_PROJECT_STRONGEST, 10, 1000, 0, 10, 1, 3, 0, 25, 5};
+
+struct StraightEdgeSearch {
+  EdgeOptions edgeOptions = kDefaultEdgeOptions;
+  StraightEdgeOptions options = kDefaultStraightEdgeOptions;
+  uint32_t direction = OVRA_LEFT_TO_RIGHT;
+  bool noProfile = true;
+  bool measureNoise = true;
+  bool scoreScale = true;  // scores run to 1000; otherwise they are grey levels
+};
+
+// For each straight edge, the edges that it rests on.
+using UsedEdges = TypedArray1D<TypedArray1D<EdgeInfo>>;
+
+// A line count of 0, refused angles or coverage, and a complex image leave the three lists alone;
+// any other failure empties them.
+Status StraightEdgeImpl(const GRImage_struct* image, const ROI_struct* roi,
+                        const StraightEdgeSearch& search, TypedArray1D<StraightEdge>& straightEdges,
+                        UsedEdges& usedEdges, TypedArray1D<SearchLineReport>& searchLines);
+
+// kStraightEdgeNoBitDepth for an I16, U16 or float image without one.
+Status RequireBitDepth(const GRImage_struct* image);
+
+// Never null, nor are the used edges of its elements. Throws.
+CallerResult<StraightEdge_QBX> MoveStraightEdgesToCaller(
+    std::span<const StraightEdge> straightEdges, UsedEdges& usedEdges, uint32_t& count);

@@ -1,0 +1,77 @@
+/* Straight edges that cross a plain or rotated rectangle, or a polygon of four corners: the first
+ * contour of the region. The search runs in a RakeDirection_enum, and the edges lie across it.
+ * Angles are degrees, counter-clockwise on the screen from the perpendicular to that direction.
+ *
+ * A score is the mean strength of the edge along the line, where 1000 is the whole range of the
+ * image: 255, or what its bit depth gives. Without a bit depth that is the range of the type, so
+ * set one for 16-bit and float images, or nothing will reach the minimum score. To find no line is
+ * no failure. */
+#pragma once
+
+#include "ovra/rakes.h"
+
+OVRA_BEGIN
+
+typedef enum StraightEdgeMode_enum {
+  /* One line, fitted to one edge from each line of a rake: the most exact. */
+  OVRA_FIT_FIRST_EDGES = 0,
+  OVRA_FIT_STRONGEST_EDGES = 1,
+  /* The lines that most edges of a rake vote for, good to a pixel or two; it copes with clutter. */
+  OVRA_VOTE = 2,
+  /* The region is summed along each angle, whatever the width and the column processing of the
+   * edge options; it copes with noise. The first lines in the direction, or the strongest. */
+  OVRA_PROJECT_FIRST = 3,
+  OVRA_PROJECT_STRONGEST = 4
+} StraightEdgeMode_enum;
+
+/* The defaults, which NULL stands for, are {1, 4, 10, 1000, 0, 10, 1, 3, 0, 25, 5}. */
+typedef struct StraightEdgeOptions {
+  uint32_t lineCount; /* at most; 0 searches nothing */
+  uint32_t mode;      /* StraightEdgeMode_enum */
+  double minScore, maxScore;
+  double orientation, angleRange; /* the angle expected, and by how much a line may miss it */
+  double angleTolerance; /* between the angles that voting and projection try; from 0.001 */
+  uint32_t stepSize;     /* pixels between the search lines */
+  double minSNR;         /* dB of strength over noise that an edge needs */
+  double minCoverage;    /* voting: the percentage of search lines that a line needs; above 0 */
+  uint32_t iterations;   /* voting: the best candidates that are scored; 0 is all */
+} StraightEdgeOptions;
+
+/* Without a calibration the real-world fields repeat the pixel ones. */
+typedef struct StraightEdge_QBX {
+  PointFloat start, end; /* on the first and the last search line, cut to the region */
+  PointFloat realStart, realEnd;
+  double angle, realAngle; /* they differ only under a calibration that is not linear */
+  double score;
+  double fitError;   /* of a fit: its error (ovra/fits.h) divided by the number of edges; else 0 */
+  double averageSNR; /* dB: of the edges used; for voting and OVRA_PROJECT_STRONGEST, of the score
+                        over that of the best line left out */
+  uint32_t conversionOk;
+  EdgeInfo* usedEdges; /* projection has just one */
+  uint32_t numUsedEdges;
+} StraightEdge_QBX;
+
+typedef struct StraightEdgeReport {
+  StraightEdge_QBX* straightEdges; /* in the order of the search direction */
+  uint32_t numStraightEdges;
+  LineSearchResult* searchLines; /* the rake; for projection, a line across each straight edge, or
+                                    along the region if there is none */
+  uint32_t numSearchLines;
+} StraightEdgeReport;
+
+/* `noProfile` leaves the profiles of the search lines out. Release the report with ovraDispose. */
+OVRA_API StraightEdgeReport* ovraStraightEdge2(const GRImage_struct* image, const ROI_struct* roi,
+                                               uint32_t direction, const EdgeOptions* edgeOptions,
+                                               const StraightEdgeOptions* options,
+                                               int32_t noProfile);
+/* The same, but a 16-bit or float image without a bit depth is refused. */
+OVRA_API StraightEdgeReport* ovraStraightEdge3(const GRImage_struct* image, const ROI_struct* roi,
+                                               uint32_t direction, const EdgeOptions* edgeOptions,
+                                               const StraightEdgeOptions* options,
+                                               int32_t noProfile);
+/* As ovraStraightEdge2, always with profiles. */
+OVRA_API StraightEdgeReport* ovraStraightEdge(const GRImage_struct* image, const ROI_struct* roi,
+                                              uint32_t direction, const EdgeOptions* edgeOptions,
+                                              const StraightEdgeOptions* options);
+
+OVRA_END
