@@ -43,10 +43,12 @@ TestImage EvenlyLitPrint(int width, int height, bool dark, double noise) {
                        });
 }
 
-// The paper runs from 50 to 240; the ink returns 40 % of the light.
-inline TestImage UnevenlyLitPrint(int width, int height) {
+// The paper runs from 50 to 240. The ink is 40 levels darker or, if it `fades` with the light,
+// returns 40 % of it.
+inline TestImage UnevenlyLitPrint(int width, int height, bool fades = false) {
   return NoisyImage<PixelU8>(width, height, 2, [=](int x, int y) {
-    return (50 + 190.0 * x / (width - 1)) * (IsPrint(x, y, width, height) ? 0.4 : 1);
+    const double paper = 50 + 190.0 * x / (width - 1);
+    return !IsPrint(x, y, width, height) ? paper : fades ? 0.4 * paper : paper - 40;
   });
 }
 

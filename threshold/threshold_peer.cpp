@@ -65,12 +65,18 @@ COMPARISON(AutoThreshold) {
 
 COMPARISON(LocalThreshold) {
   const TestImage print = UnevenlyLitPrint(kSide, kSide), page = Photograph("page.png"), result;
-  Binarise(result, print, 4, true);
-  PrintFigure("uneven light, one threshold", ScorePrint<PixelU8>(result).fScore, "F");
-  for (const int method : {1, 2}) {
-    Local(result, print, 31, method, 0.3);
-    PrintFigure("uneven light, local method " + std::to_string(method),
-                ScorePrint<PixelU8>(result).fScore, "F");
+  for (const bool fades : {false, true}) {
+    const TestImage scene = UnevenlyLitPrint(1280, 960, fades);
+    const auto report = [&](const char* how) {
+      PrintFigure(cv::format("%s contrast, %s", fades ? "fading" : "even", how),
+                  ScorePrint<PixelU8>(result).fScore, "F");
+    };
+    Binarise(result, scene, 4, true);
+    report("one threshold");
+    Local(result, scene, 31, 1, 0);
+    report("background correction");
+    Local(result, scene, 31, 2, 0.12);
+    report("relative deviation");
   }
   for (const int method : {0, 2, 3}) {
     Local(result, page, 25, method, 0.2);

@@ -46,7 +46,8 @@ typedef enum FlatFieldRejectionMethod_enum {
   OVRA_REJECT_MEAN_AND_DEVIATION = 2     /* those of its method 0 */
 } FlatFieldRejectionMethod_enum;
 
-/* Keeps dark objects, such as print, out of the fit. {1, 1, 2, 32, 32, 0.2} is a good start. */
+/* Keeps dark objects, such as print, out of the fit. {1, 1, 2, 32, 32, 0.2} is a good start.
+ * Methods 1 and 2 need light that changes much less within a window than the objects stand out. */
 typedef struct FlatFieldRejectionOptions_struct {
   int32_t enabled;
   int32_t method;           /* FlatFieldRejectionMethod_enum */

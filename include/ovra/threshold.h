@@ -82,7 +82,8 @@ OVRA_API ThresholdRange_struct* ovraAutoThreshold(GRImage_struct* destination,
  * deviation factor, negated for dark objects, and R the deviation range. */
 typedef enum LocalThresholdMethod_enum {
   OVRA_LOCAL_MEAN_AND_DEVIATION = 0, /* m + k s */
-  /* One threshold, by Otsu's method, for how far all pixels stand out from m; needs no k or R. */
+  /* One threshold, by Otsu's method, for how far all pixels stand out from m; needs no k or R.
+   * It loses objects whose contrast is less than half that of the others. */
   OVRA_LOCAL_BACKGROUND_CORRECTION = 1,
   OVRA_LOCAL_RELATIVE_DEVIATION = 2, /* m (1 + k (1 - s / R)) */
   OVRA_LOCAL_RELATIVE_CONTRAST = 3   /* m (1 + k (1 - (p - m) / R)) */

@@ -61,10 +61,10 @@ TEST(LocalThresholdThreads, PlainAreasRepeatThePixelAboveAcrossBands) {
 
 TEST(LocalThreshold, FindsPrintInUnevenLight) {
   const TestImage source = UnevenlyLitPrint(320, 120), result;
-  ASSERT_EQ(Apply(result, source, {25, 25, 2, 0.3, 128, true}), kSuccess);
+  ASSERT_EQ(Apply(result, source, {25, 25, 2, 0.12, 128, true}), kSuccess);
   EXPECT_GE(ScorePrint<PixelU8>(result).fScore, 99.5);
   ASSERT_EQ(Apply(result, source, {25, 25, 1, 0, 0, true}), kSuccess);
-  EXPECT_GE(ScorePrint<PixelU8>(result).fScore, 90);
+  EXPECT_GE(ScorePrint<PixelU8>(result).fScore, 98);
 }
 
 TEST(LocalThreshold, BackgroundCorrectionMarksOnlyWhatStandsOut) {

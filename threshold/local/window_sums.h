@@ -3,6 +3,8 @@
 #pragma once
 
 #include <algorithm>
+#include <cstring>
+#include <numeric>
 #include <vector>
 
 #include "platform/kernels/kernel.h"
@@ -23,6 +25,30 @@ struct WindowTrack {
   }
   int StartOf(int position) const { return std::clamp(position - lead, 0, lastStart); }
 };
+
+// out[i] = out[i - 1] + entering[i] - leaving[i], from `sum` on. No compiler vectorises this by
+// itself, and it would take most of the time.
+template <class Sum>
+void RunningSums(Sum sum, const Sum* leaving, const Sum* entering, int count, Sum* out) {
+  int i = 0;
+  if constexpr (sizeof(Sum) == 4) {
+    using Four [[gnu::vector_size(16)]] = uint32_t;
+    Four before = Four{} + sum;
+    for (; i <= count - 4; i += 4) {
+      Four changes, left;
+      std::memcpy(&changes, entering + i, sizeof changes);
+      std::memcpy(&left, leaving + i, sizeof left);
+      changes -= left;
+      changes += __builtin_shufflevector(Four{}, changes, 3, 4, 5, 6);
+      changes += __builtin_shufflevector(Four{}, changes, 2, 3, 4, 5);
+      const Four sums = before + changes;
+      std::memcpy(out + i, &sums, sizeof sums);
+      before += __builtin_shufflevector(changes, changes, 3, 3, 3, 3);
+    }
+    sum = before[0];
+  }
+  for (; i < count; ++i) out[i] = sum += entering[i] - leaving[i];
+}
 
 // Sum holds the sum of one window; on the way it may wrap around.
 template <class T, class Sum, bool kSquares>
@@ -45,7 +71,8 @@ class WindowSums {
       Exchange(pixels_.row(top_), pixels_.row(top_ + rows_.size));
     }
     top_ = top;
-    SumAlongRow();
+    SumAlongRow(Row(kColumns), Row(kWindows));
+    if constexpr (kSquares) SumAlongRow(Row(kColumnSquares), Row(kWindowSquares));
   }
 
   Plane<const Sum> sums() { return {Row(kWindows), 0, pixels_.width, 1}; }
@@ -70,20 +97,11 @@ class WindowSums {
     ExchangeInColumns(leaving, entering, pixels_.width, Row(kColumns), Row(kColumnSquares));
   }
 
-  void SumAlongRow() {
-    const int size = columns_.size, lead = columns_.lead, last = lead + columns_.lastStart;
-    for (const int which : {kColumns, kColumnSquares}) {
-      if (which == kRowCount) break;
-      const Sum* const columns = Row(which);
-      Sum* const windows = Row(which + 1);
-      Sum sum = 0;
-      for (int x = 0; x < size; ++x) sum += columns[x];
-      std::fill_n(windows, lead + 1, sum);
-#pragma GCC unroll 8
-      for (std::ptrdiff_t start = 0; start < last - lead; ++start)
-        windows[lead + 1 + start] = sum += columns[start + size] - columns[start];
-      std::fill(windows + last, windows + pixels_.width, sum);
-    }
+  void SumAlongRow(const Sum* columns, Sum* windows) const {
+    const int size = columns_.size, lead = columns_.lead, steps = columns_.lastStart;
+    std::fill_n(windows, lead + 1, std::reduce(columns, columns + size));
+    RunningSums(windows[lead], columns, columns + size, steps, windows + lead + 1);
+    std::fill(windows + lead + steps + 1, windows + pixels_.width, windows[lead + steps]);
   }
 
   Plane<const T> pixels_;
