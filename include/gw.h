@@ -2,6 +2,7 @@
 #pragma once
 
 #include "gw/arithmetic.h"
+#include "gw/binary.h"
 #include "gw/borders.h"
 #include "gw/cast.h"
 #include "gw/comparison.h"
@@ -12,6 +13,7 @@
 #include "gw/edge_tool.h"
 #include "gw/files.h"
 #include "gw/find.h"
+#include "gw/filters.h"
 #include "gw/fits.h"
 #include "gw/flat_field.h"
 #include "gw/frequency.h"
@@ -20,6 +22,7 @@
 #include "gw/lookup.h"
 #include "gw/max_difference.h"
 #include "gw/measurements.h"
+#include "gw/morphology.h"
 #include "gw/obsolete.h"
 #include "gw/particle_reports.h"
 #include "gw/particles.h"

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "ovra/arithmetic.h"
+#include "ovra/binary.h"
 #include "ovra/borders.h"
 #include "ovra/cast.h"
 #include "ovra/comparison.h"
@@ -19,6 +20,7 @@
 #include "ovra/errors.h"
 #include "ovra/files.h"
 #include "ovra/find.h"
+#include "ovra/filters.h"
 #include "ovra/fits.h"
 #include "ovra/flat_field.h"
 #include "ovra/frequency.h"
@@ -37,6 +39,7 @@
 #include "ovra/quantify.h"
 #include "ovra/region_contours.h"
 #include "ovra/rakes.h"
+#include "ovra/reconstruction.h"
 #include "ovra/regions.h"
 #include "ovra/scaling.h"
 #include "ovra/similarity.h"

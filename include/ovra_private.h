@@ -7,6 +7,7 @@
 #include "private/display.h"
 #include "private/errors.h"
 #include "private/flat_field.h"
+#include "private/filters.h"
 #include "private/host.h"
 #include "private/lines.h"
 #include "private/particles.h"

@@ -1,5 +1,7 @@
 #include "filters/morphology/morphology.h"
 
+#include "filters/morphology/simple_distance.h"
+#include "gw/morphology.h"
 #include "testing/checks.h"
 #include "testing/plain_filters.h"
 
@@ -131,6 +133,43 @@ TEST(Morphology, OddCountsAndElements) {
   EXPECT_EQ(GrayMorphologyImpl(source, source, box(1, 1, false), MorphErosion), kBadKernelSize);
   EXPECT_EQ(MorphologyImpl(source, source, box(4, 1, false), MorphErosion), kBorderTooSmall);
   EXPECT_TRUE(SamePixels(source, result)) << "a failure in place keeps the image";
+}
+
+TEST(MorphologyExports, ReduceEvenElementsAndCheckThem) {
+  const TestImage source = WithBorder(Drawn({"..7..", "....."})), result;
+  const std::vector<int32_t> values = {0, 1, 1, 9, 9, 9, 9, 9};
+  StructuringElement_struct element{4, 2, 0, values.data()};
+  ASSERT_TRUE(ovraGrayMorphology2(result, source, MorphDilation, &element, 2));
+  EXPECT_TRUE(SamePixels(result, Drawn({"777..", "....."})));
+  HostError error;
+  GW_Morphology_v2(source.ref(), result.ref(), HostArray2D(2, 4, values), 0, MorphDilation, 2,
+                   &error);
+  EXPECT_TRUE(SamePixels(result, Drawn({"###..", "....."})));
+  GW_GrayMorphology(source.ref(), result.ref(), HostArray2D(3, 3, std::vector(9, 1)), 1,
+                    MorphDilation, &error);
+  EXPECT_TRUE(SamePixels(result, Drawn({".777.", ".77.."})));
+
+  EXPECT_EQ(Outcome(ovraMorphology(result, source, 13, nullptr)), kBadMorphologyOperation);
+  element.rows = -1;
+  EXPECT_EQ(Outcome(ovraMorphology(result, source, 0, &element)), kBadKernelSize);
+  element.values = nullptr;
+  EXPECT_EQ(Outcome(ovraGrayMorphology(result, source, 0, &element)), kNullPointer);
+}
+
+TEST(SimpleDistance, CountsTheErosionsThatAPixelSurvives) {
+  for (const StructuringElement& element : kElements) {
+    const TestImage source = Speckled(23, 10, 0.98), result;
+    TestImage left = source, expected(OVRA_IMAGE_U8, 23, 10);
+    for (int i = 0; i < 255; ++i) {
+      expected = Combined<PixelU8>([](int sum, bool stays) { return sum + stays; }, expected, left);
+      left = Combined<PixelU8>(std::logical_and(), left, Plainly<PixelU8>(left, element, "E"));
+    }
+    ASSERT_EQ(SimpleDistanceImpl(source, result, element), kSuccess);
+    EXPECT_TRUE(SamePixels(result, expected)) << element.columns << " x " << element.rows;
+  }
+  const TestImage full = WithBorder(Drawn({"####", "####", "####"}));
+  ASSERT_EQ(SimpleDistanceImpl(full, full, {}), kSuccess);
+  EXPECT_TRUE(SamePixels(full, Drawn({"1111", "1221", "1111"})));
 }
 
 }  // namespace

@@ -20,11 +20,14 @@ bool StructuringElement::HasPositions(int count) const {
   return columns > 0 && positions >= count && positions <= std::ssize(values);
 }
 
+Step Usable(const StructuringElement_struct* element) {
+  if (element && !element->values) return NotNull(element->values);
+  return Require(!element || (element->columns >= 0 && element->rows >= 0), kBadKernelSize);
+}
+
 Plane<const int32_t> TableOf(const StructuringElement_struct* element) {
   static constexpr int32_t kOnes[] = {1, 1, 1, 1, 1, 1, 1, 1, 1};
   if (!element) return TableOf(kOnes, 3, 3);
-  ThrowUnless(element->values, kNullPointer);
-  ThrowUnless(element->columns >= 0 && element->rows >= 0, kBadKernelSize);
   return TableOf(element->values, element->columns, element->rows);
 }
 

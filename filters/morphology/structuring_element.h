@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "gw/types.h"
+#include "frame/calls/export.h"
 #include "ovra/morphology.h"
 #include "platform/kernels/extreme.h"
 
@@ -28,7 +28,9 @@ struct StructuringElement {
   bool IsBlank() const { return size_t(std::ranges::count(values, 0)) == values.size(); }
 };
 
-// The table of a C caller's element, or 3 x 3 ones for null. Throws.
+// The check of a C caller's element, which comes before the two functions that read it.
+Step Usable(const StructuringElement_struct* element);
+// Null gives 3 x 3 ones.
 Plane<const int32_t> TableOf(const StructuringElement_struct* element);
 StructuringElement BindCallerStructuringElement(const StructuringElement_struct* element);
 StructuringElement BindHostStructuringElement(GWHandle table, bool hexagonal);

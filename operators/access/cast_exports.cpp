@@ -2,8 +2,10 @@
 #include "frame/objects/host_array.h"
 #include "gw/cast.h"
 #include "operators/access/cast.h"
+#include "operators/access/type_conversion.h"
 #include "ovra/cast.h"
 #include "platform/services/images/pixel_types.h"
+#include "private/filters.h"
 
 namespace {
 
@@ -48,4 +50,10 @@ extern "C" void GW_CastImage2(const GW_GRImage_struct* source, GW_GRImage_struct
          [&](auto* from, auto* to) {
            return CastImage2Impl(to, from, type, mode, HostElements<const float>(lookup), shift);
          });
+}
+
+extern "C" int Priv_Shift16To8(GRImage_struct* destination, const GRImage_struct* source,
+                               int shift) {
+  return CCall(40131, {Read(source), Write(destination)},
+               [&] { return Shift16To8Impl(source, destination, shift); });
 }

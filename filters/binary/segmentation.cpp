@@ -1,0 +1,162 @@
+#include "filters/binary/segmentation.h"
+
+#include "filters/morphology/morphology.h"
+#include "filters/padded_plane.h"
+#include "frame/objects/image_holder.h"
+#include "frame/parallel.h"
+#include "frame/regions/labelled_runs.h"
+#include "platform/kernels/runs.h"
+#include "platform/services/attachments/extra_info.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace {
+
+// Of the labels that are not 0; among equals the first.
+template <class T>
+T MostFrequent(const std::array<T, 8>& labels) {
+  T best = 0;
+  std::ptrdiff_t most = 0;
+  for (const T label : labels) {
+    const auto count = label && label != best ? std::ranges::count(labels, label) : 0;
+    if (count > most) best = label, most = count;
+  }
+  return best;
+}
+
+// Labels grow ring by ring; only the pixels of the next ring are looked at. T is unsigned.
+template <class T>
+class ZoneGrowth {
+ public:
+  ZoneGrowth(int width, int height) : labels_(width, height), open_(width, height) {}
+
+  Plane<T> labels() const { return labels_.plane(); }
+
+  void Run() {
+    std::vector<uint32_t> ring = FirstRing(), next;
+    std::vector<T> chosen;
+    for (; !ring.empty(); ring.swap(next)) {
+      chosen.resize(ring.size());
+      next.clear();
+      for (size_t i = 0; i < ring.size(); ++i) chosen[i] = Choose(ring[i]);
+      for (size_t i = 0; i < ring.size(); ++i) labels_[ring[i]] = chosen[i];
+      for (const uint32_t place : ring) {
+        for (const uint32_t move : around_) {
+          if (std::exchange(open_[place + move], 0)) next.push_back(place + move);
+        }
+      }
+    }
+  }
+
+ private:
+  std::vector<uint32_t> FirstRing() {
+    constexpr uint8_t kInRing = 2;
+    const auto state = [](T own, auto... around) {
+      return uint8_t(own ? 0 : (around | ...) ? kInRing : 1);
+    };
+    const auto at = [&](int dx, int dy) { return labels_.Shifted(dx, dy); };
+    const Plane<uint8_t> states = open_.plane();
+    ParallelMapPixels(states, state, at(0, 0), at(-1, -1), at(0, -1), at(1, -1), at(-1, 0),
+                      at(1, 0), at(-1, 1), at(0, 1), at(1, 1));
+    std::vector<uint32_t> ring;
+    for (int y = 0; y < states.height; ++y) {
+      for (int x = 0; x < states.width; ++x) {
+        if (states(x, y) != kInRing) {
+          x = EndOfRun<uint8_t>(states.line(y), x, states(x, y)) - 1;
+          continue;
+        }
+        ring.push_back(labels_.PlaceOf(x, y));
+        states(x, y) = 0;
+      }
+    }
+    return ring;
+  }
+
+  T Choose(uint32_t place) const {
+    T highest = 0, belowLowest = kHighest<T>;
+    for (const uint32_t move : around_) {
+      const T label = labels_[place + move];
+      highest = std::max(highest, label);
+      belowLowest = std::min(belowLowest, T(label - 1));
+    }
+    return belowLowest + 1u == highest ? highest
+                                       : Vote(labels_.ColumnOf(place), labels_.RowOf(place));
+  }
+
+  // Beyond the edge, columns are mirrored about the outermost one and rows are repeated.
+  T Vote(int x, int y) const {
+    const Plane<T> at = labels();
+    const int left = std::min(std::abs(x - 1), at.width - 1),
+              right = x + 1 < at.width ? x + 1 : left;
+    const int up = std::max(y - 1, 0), down = std::min(y + 1, at.height - 1);
+    return MostFrequent<T>({at(left, up), at(x, up), at(right, up), at(left, y), at(right, y),
+                            at(left, down), at(x, down), at(right, down)});
+  }
+
+  PaddedPlane<T> labels_;
+  PaddedPlane<uint8_t> open_;  // not 0: no ring has had the pixel yet
+  std::array<uint32_t, 8> around_ = labels_.Around();
+};
+
+constexpr auto kSame = [](auto label) { return label; };
+
+// As floats, which grey morphology takes and which hold more labels than its integers.
+void PaintZones(const LabelledRuns& cores, GRImage_struct* zones) {
+  ThrowUnless(cores.count() <= 1 << std::numeric_limits<float>::digits, kCountTooLarge);
+  ZoneGrowth<uint32_t> growth(zones->width, zones->height);
+  for (int y = 0; y < cores.height(); ++y) {
+    for (const auto [begin, end, label] : cores.row(y))
+      std::fill_n(&growth.labels()(begin, y), end - begin, label);
+  }
+  growth.Run();
+  ParallelMapPixels(
+      WritablePixelsOf<PixelFloat32>(zones), [](int32_t label) { return float(label); },
+      growth.labels());
+}
+
+LabelledRuns CoresOf(GRImage_struct* source, int erosions, const StructuringElement& element) {
+  const AutoGRImage eroded(OVRA_IMAGE_U8, source->width, source->height, source->border);
+  if (erosions > 0) ThrowIfError(MorphologyImpl(source, eroded, element, MorphErosion, erosions));
+  return {eroded, /*eightConnected=*/true};
+}
+
+}  // namespace
+
+Status SegmentationImpl(const GRImage_struct* source, GRImage_struct* destination) {
+  return StatusOf([&] {
+    ThrowUnless(source && destination, kNotAnImage);
+    ForPixelType<PixelU8, PixelI16>(source->type, [&]<class P>(P) {
+      using Bits = PixelBits<std::make_unsigned_t<ValueOf<P>>>;
+      ThrowUnless(source->border >= 1, kBorderTooSmall);
+      ThrowUnless(destination->type == source->type, kTypesDiffer);
+      if (!HasPixels(source)) return PrepareDestination(source, destination);
+      ZoneGrowth<ValueOf<Bits>> growth(source->width, source->height);
+      ParallelMapPixels(growth.labels(), kSame, PixelsOf<Bits>(source));
+      growth.Run();
+      PrepareDestination(source, destination);
+      ParallelMapPixels(WritablePixelsOf<Bits>(destination), kSame, growth.labels());
+    });
+  });
+}
+
+Status SeparationImpl(GRImage_struct* source, GRImage_struct* destination, int erosions,
+                      const StructuringElement& element) {
+  return StatusOf([&] {
+    ThrowUnless(source && destination, kNotAnImage);
+    ThrowUnless(source->type == OVRA_IMAGE_U8, kTypeNotSupported);
+    ThrowUnless(destination->type == source->type, kTypesDiffer);
+    ThrowUnless(std::max(element.reach(), 1) <= source->border, kBorderTooSmall);
+    if (source != destination) ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
+
+    const AutoGRImage zones(OVRA_IMAGE_FLOAT, source->width, source->height, element.reach());
+    const AutoGRImage highestNear(OVRA_IMAGE_FLOAT);
+    if (HasPixels(source)) PaintZones(CoresOf(source, erosions, element), zones);
+    ThrowIfError(GrayMorphologyImpl(zones, highestNear, element, MorphDilation));
+
+    PrepareDestination(source, destination);
+    const auto cut = [](uint8_t pixel, float own, float near) {
+      return near > own ? uint8_t{0} : pixel;
+    };
+    ParallelMapPixels(WritablePixelsOf<PixelU8>(destination), cut, PixelsOf<PixelU8>(source),
+                      PixelsOf<PixelFloat32>(zones), PixelsOf<PixelFloat32>(highestNear));
+  });
+}

@@ -1,0 +1,139 @@
+// Eight passes take turns; each deletes at once all pixels whose neighbourhood has its pattern.
+// A pixel is looked at only when its neighbourhood has changed.
+#include "filters/binary/skeleton.h"
+
+#include <bit>
+#include <vector>
+
+#include "filters/padded_plane.h"
+#include "frame/objects/image_holder.h"
+#include "frame/parallel.h"
+#include "platform/kernels/runs.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace {
+
+// A neighbourhood is nine bits:  6 3 0
+//                                7 4 1
+//                                8 5 2
+constexpr int BitAt(int dx, int dy) { return 1 << (4 - 3 * dx + dy); }
+constexpr int kCentre = BitAt(0, 0), kSolid = 511, kPasses = 8;
+
+struct Pattern {
+  int object, background;
+};
+constexpr Pattern kConnectedPatterns[] = {{308, 73}, {432, 11}, {464, 7},  {216, 38},
+                                          {89, 292}, {27, 416}, {23, 448}, {54, 200}};
+constexpr Pattern kLoosePatterns[] = {{464, 2},  {216, 4}, {89, 32}, {27, 256},
+                                      {23, 128}, {54, 64}, {308, 8}, {432, 1}};
+constexpr int kLineEnds[] = {16, 272, 48, 20, 18, 17,  80,  144, 304,
+                             52, 22,  19, 25, 88, 208, 400, 24};
+
+// For each neighbourhood, a bit for every pass that deletes its centre.
+using PassTable = std::array<uint8_t, kSolid + 1>;
+
+constexpr PassTable TableOf(std::span<const Pattern> patterns, bool prunes) {
+  PassTable table{};
+  for (int code = 0; code <= kSolid; ++code) {
+    for (int pass = 0; pass < kPasses; ++pass) {
+      const auto [object, background] = patterns[pass];
+      table[code] |= ((code & (object | background)) == object) << pass;
+    }
+  }
+  if (!prunes) return table;
+  for (const int code : kLineEnds) table[code] = UINT8_MAX;
+  return table;
+}
+constexpr PassTable kTables[] = {TableOf(kConnectedPatterns, false), TableOf(kLoosePatterns, false),
+                                 TableOf(kConnectedPatterns, true)};
+
+class Thinning {
+ public:
+  // `image` holds 0 and 1.
+  Thinning(const PaddedPlane<uint8_t>& image, const PassTable& table)
+      : table_(table), codes_(image.plane().width, image.plane().height) {
+    const auto code = [](auto... pixels) {
+      uint16_t bits = 0;
+      return ((bits = uint16_t(2 * bits + pixels)), ...);
+    };
+    const auto at = [&](int dx, int dy) { return image.Shifted(dx, dy); };
+    ParallelMapPixels(codes_.plane(), code, at(-1, 1), at(-1, 0), at(-1, -1), at(0, 1), at(0, 0),
+                      at(0, -1), at(1, 1), at(1, 0), at(1, -1));
+    for (int y = 0; y < codes().height; ++y) {
+      const auto row = codes().line(y);
+      for (int x = 0; x < std::ssize(row); ++x) {
+        if (row[x] == 0 || row[x] == kSolid) x = EndOfRun(row, x, row[x]) - 1;
+        Schedule(codes_.PlaceOf(x, y), /*nextPass=*/0);
+      }
+    }
+  }
+
+  void Run() {
+    std::vector<uint32_t> doomed;
+    for (int pass = 0, idle = 0; idle < kPasses; pass = (pass + 1) % kPasses, doomed.clear()) {
+      doomed.swap(due_[pass]);
+      std::erase_if(doomed, [&](uint32_t place) { return !(table_[codes_[place]] >> pass & 1); });
+      for (const uint32_t place : doomed) Delete(place, pass + 1);
+      idle = doomed.empty() ? idle + 1 : 0;
+    }
+  }
+
+  Plane<const uint16_t> codes() const { return codes_.plane(); }
+
+ private:
+  // For the first pass that would delete the pixel as things are.
+  void Schedule(uint32_t place, int nextPass) {
+    const uint8_t passes = std::rotr(table_[codes_[place]], nextPass);
+    if (passes) due_[(nextPass + std::countr_zero(passes)) % kPasses].push_back(place);
+  }
+
+  void Delete(uint32_t place, int nextPass) {
+    if (!(codes_[place] & kCentre)) return;
+    for (int dy = -1; dy <= 1; ++dy) {
+      for (int dx = -1; dx <= 1; ++dx) {
+        const uint32_t other = place + codes_.Move(dx, dy);
+        codes_[other] &= ~BitAt(-dx, -dy);
+        Schedule(other, nextPass);
+      }
+    }
+  }
+
+  const PassTable& table_;
+  PaddedPlane<uint16_t> codes_;
+  std::vector<uint32_t> due_[kPasses];
+};
+
+Thinning ThinningOf(Plane<const uint8_t> source, int method) {
+  const bool ofBackground = method == OVRA_SKELETON_OF_BACKGROUND;
+  const PaddedPlane<uint8_t> image(source.width, source.height);
+  const Plane<uint8_t> pixels = image.plane();
+  ParallelMapPixels(
+      pixels, [=](uint8_t pixel) { return uint8_t((pixel != 0) != ofBackground); }, source);
+  if (ofBackground) {
+    for (int y : {0, pixels.height - 1}) std::ranges::fill(pixels.line(y), 1);
+    for (int y = 0; y < pixels.height; ++y) pixels(0, y) = pixels(pixels.width - 1, y) = 1;
+  }
+  return {image, kTables[method]};
+}
+
+}  // namespace
+
+Status SkeletonImpl(const GRImage_struct* source, GRImage_struct* destination, int method) {
+  return StatusOf([&] {
+    ThrowUnless(source && destination, kNotAnImage);
+    ThrowUnless(source->type == OVRA_IMAGE_U8, kTypeNotSupported);
+    ThrowUnless(source->border >= 1, kBorderTooSmall);
+    ThrowUnless(destination->type == OVRA_IMAGE_U8, kTypeNotSupported);
+    ThrowUnless(uint32_t(method) <= OVRA_SKELETON_OF_BACKGROUND, kBadSkeletonMethod);
+    if (!HasPixels(source)) return PrepareDestination(source, destination);
+
+    Thinning thinning = ThinningOf(PixelsOf<PixelU8>(source), method);
+    thinning.Run();
+    PrepareDestination(source, destination);
+    const int hollowed = method == OVRA_SKELETON_OF_BACKGROUND ? kSolid : 0;
+    const auto stays = [=](uint16_t code) {
+      return uint8_t(bool(code & kCentre) & (code != hollowed));
+    };
+    ParallelMapPixels(WritablePixelsOf<PixelU8>(destination), stays, thinning.codes());
+  });
+}

@@ -1,0 +1,234 @@
+#include "filters/linear/canny.h"
+
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "filters/cells.h"
+#include "frame/objects/image_holder.h"
+#include "frame/parallel.h"
+#include "platform/kernels/window.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace {
+
+constexpr int kLargestWindow = 257;
+constexpr int kBins = 256;
+constexpr size_t kCostOfPixel = 64;
+
+// A cell of the ridge map holds the gradient's magnitude, and this bit where that is a maximum
+// across the edge.
+constexpr uint16_t kRidge = 0x8000, kMagnitude = 0x7FFF;
+// The edge map while edges are followed.
+constexpr uint8_t kWeak = 1, kStrong = 2, kEdge = 255;
+
+// Each tap is the mean of the curve over its pixel.
+struct Taps {
+  Taps(double sigma, int size) {
+    constexpr int kSamples = 11;
+    const double amplitude = 4.0 / (sigma * 2.5066282931), variance = sigma * sigma;
+    for (int offset = -size / 2; offset <= size / 2; ++offset) {
+      double bell = 0, slope = 0, u = offset - 0.5;
+      for (int i = 0; i < kSamples; ++i, u += 0.1) {
+        const double height = std::exp(-u * u / (2 * variance));
+        bell += amplitude * height;
+        slope += -(amplitude / variance) * u * height;
+      }
+      gaussian.push_back(bell / kSamples);
+      derivative.push_back(slope / kSamples);
+    }
+  }
+
+  std::vector<double> gaussian, derivative;
+};
+
+enum class Along { kRow, kColumn };
+
+template <class Out>
+void Filter(Plane<const double> in, Plane<Out> out, std::span<const double> weights, Along along) {
+  const int size = int(weights.size());
+  const auto line =
+      TableOf(weights.data(), along == Along::kRow ? size : 1, along == Along::kRow ? 1 : size);
+  FoldWindows(
+      in, out, TapsOf<double>(line, in.step, ZeroWeights::kKeep), 0.0,
+      [](double sum, double pixel, double weight) { return sum + pixel * weight; },
+      [](double sum) { return Out(int32_t(Limited<double>(sum, INT16_MIN, INT16_MAX))); });
+}
+
+// The magnitudes on both sides of a pixel are interpolated between a side and a corner neighbour.
+KERNEL void MarkRidges(Plane<const int32_t> gx, Plane<const int32_t> gy,
+                       Plane<const int32_t> magnitudes, Plane<uint16_t> out) {
+  for (int y = 0; y < out.height; ++y) {
+    const int32_t *const above = magnitudes.row(y - 1), *const row = magnitudes.row(y);
+    const int32_t *const below = magnitudes.row(y + 1), *const xs = gx.row(y),
+                         *const ys = gy.row(y);
+    uint16_t* const cells = out.row(y);
+    LANES for (int x = 0; x < out.width; ++x) {
+      const int upLeft = above[x - 1], up = above[x], upRight = above[x + 1];
+      const int left = row[x - 1], centre = row[x], right = row[x + 1];
+      const int downLeft = below[x - 1], down = below[x], downRight = below[x + 1];
+      const int across = std::abs(xs[x]), along = std::abs(ys[x]);
+      const int major = std::max(across, along), minor = std::min(across, along);
+      const auto rise = [&](bool toRight, bool toBelow) {
+        const int side = across >= along ? (toRight ? right : left) : (toBelow ? down : up);
+        const int corner =
+            toBelow ? (toRight ? downRight : downLeft) : (toRight ? upRight : upLeft);
+        return (side - centre) * major + (corner - side) * minor;
+      };
+      const bool isRidge = (rise(xs[x] < 0, ys[x] < 0) < 0) & (rise(xs[x] >= 0, ys[x] >= 0) <= 0);
+      cells[x] = uint16_t(centre | (isRidge ? kRidge : 0));
+    }
+  }
+}
+
+// Works on tiles, so that all steps stay in the cache.
+class RidgeFinder {
+ public:
+  RidgeFinder(Plane<const uint8_t> image, const Taps& taps)
+      : image_(image),
+        taps_(taps),
+        reach_(int(taps.gaussian.size()) / 2),
+        step_(kSide + 2 * reach_),
+        grey_(size_t(step_) * step_),
+        smooth_(grey_.size()),
+        results_(3 * kSide * kSide) {}
+
+  void Run(Plane<uint16_t> ridges, int begin, int end) {
+    for (int top = begin, height; top < end; top += height) {
+      height = std::min(kSide - 2, end - top);
+      for (int left = 0, width; left < ridges.width; left += width) {
+        width = std::min(kSide - 2, ridges.width - left);
+        RunTile(left - 1, top - 1, ridges.part(left, top, width, height));
+      }
+    }
+  }
+
+ private:
+  static constexpr int kSide = 128;  // of a tile, with the ring of neighbours around it
+
+  void RunTile(int left, int top, Plane<uint16_t> out) {
+    const int width = out.width + 2, height = out.height + 2, more = 2 * reach_;
+    const Plane<double> grey{grey_.data(), step_, width + more, height + more};
+    const Plane<double> smooth{smooth_.data(), step_, grey.width, grey.height};
+    const auto result = [&](int i) {
+      return Plane<int32_t>{&results_[i * kSide * kSide], kSide, width, height};
+    };
+    const Plane<int32_t> gx = result(0), gy = result(1), magnitudes = result(2);
+
+    Load(left - reach_, top - reach_, grey);
+    Filter(grey.rows(reach_, grey.height), smooth.rows(0, height), taps_.gaussian, Along::kColumn);
+    Filter(smooth.part(reach_, 0, width, height), gx, taps_.derivative, Along::kRow);
+    Filter(grey.part(reach_, 0, width, grey.height), smooth.part(0, 0, width, grey.height),
+           taps_.gaussian, Along::kRow);
+    Filter(smooth.part(0, reach_, width, height), gy, taps_.derivative, Along::kColumn);
+    const auto length = [](double x, double y) {
+      return std::min<int32_t>(int32_t(std::sqrt(x * x + y * y)), kMagnitude);
+    };
+    MapPixels(magnitudes, length, gx, gy);
+    const auto inner = [&](Plane<int32_t> plane) {
+      return plane.part(1, 1, out.width, out.height);
+    };
+    MarkRidges(inner(gx), inner(gy), inner(magnitudes), out);
+  }
+
+  // Beyond the image lie its nearest pixels.
+  void Load(int left, int top, Plane<double> grey) const {
+    const int first = std::max(-left, 0), end = std::min(grey.width, image_.width - left);
+    for (int y = 0; y < grey.height; ++y) {
+      const int row = std::clamp(top + y, 0, image_.height - 1);
+      MapPixels(
+          grey.part(first, y, end - first, 1), [](uint8_t pixel) { return double(pixel); },
+          image_.part(left + first, row, end - first, 1));
+      std::fill_n(grey.row(y), first, image_(0, row));
+      std::fill_n(grey.row(y) + end, grey.width - end, image_(image_.width - 1, row));
+    }
+  }
+
+  Plane<const uint8_t> image_;
+  const Taps& taps_;
+  int reach_, step_;
+  std::vector<double> grey_, smooth_;
+  std::vector<int32_t> results_;
+};
+
+// The magnitude below which `fraction` of the pixels lie, rounded up to a bin.
+double HighThreshold(Plane<const uint16_t> ridges, double fraction) {
+  std::vector<uint64_t> counts(kMagnitude + 1);
+  for (int y = 0; y < ridges.height; ++y) {
+    for (const uint16_t cell : ridges.line(y)) ++counts[cell & kMagnitude];
+  }
+  int largest = kMagnitude;
+  while (counts[largest] == 0) --largest;
+  const double wanted = std::min(fraction, 1.0) * (double(ridges.width) * ridges.height);
+  if (!(wanted > 0)) return 0;
+  int magnitude = 0;
+  for (uint64_t below = counts[0]; double(below) < wanted;) below += counts[++magnitude];
+  return double(largest) / kBins * (magnitude * kBins / (largest + 1) + 1);
+}
+
+// Turns the strong pixels, and the weak ones that are joined to them, into edges.
+void FollowEdges(Plane<uint8_t> map) {
+  const std::ptrdiff_t step = map.step;
+  const std::ptrdiff_t around[] = {-step - 1, -step, -step + 1, -1, 1, step - 1, step, step + 1};
+  std::vector<uint8_t*> stack;
+  size_t count = 0;
+  const auto spreadFrom = [&](uint8_t* pixel) {
+    if (stack.size() < count + std::size(around)) stack.resize(2 * (count + std::size(around)));
+    uint8_t** const slots = stack.data();
+    for (const std::ptrdiff_t offset : around) {
+      const bool joins = pixel[offset] == kWeak;
+      slots[count] = pixel + offset;
+      count += joins;
+      pixel[offset] += joins * (kEdge - kWeak);
+    }
+  };
+  for (int y = 0; y < map.height; ++y) {
+    uint8_t *pixel = map.row(y), *const end = pixel + map.width;
+    while ((pixel = static_cast<uint8_t*>(std::memchr(pixel, kStrong, end - pixel))))
+      spreadFrom(pixel++);
+    while (count > 0) spreadFrom(stack[--count]);
+  }
+}
+
+void KeepJoinedRidges(Plane<const uint16_t> ridges, Plane<uint8_t> map, double high, double ratio) {
+  const int strongFrom = kRidge + int(high), weakAbove = kRidge + Saturate<int16_t>(high * ratio);
+  const auto grade = [=](uint16_t cell) {
+    return cell < kRidge ? uint8_t{0} : cell >= strongFrom ? kStrong : uint8_t(cell > weakAbove);
+  };
+  ParallelMapPixels(map, grade, ridges);
+  FollowEdges(map);
+  ParallelMapPixels(
+      map, [](uint8_t pixel) { return pixel > kWeak ? kEdge : uint8_t{0}; }, map);
+}
+
+}  // namespace
+
+Status CannyEdgeFilterImpl(const GRImage_struct* source, GRImage_struct* destination, double sigma,
+                           double upperThreshold, double lowerThreshold, int windowSize) {
+  return StatusOf([&] {
+    ThrowUnless(source && destination, kNotAnImage);
+    ThrowUnless(source->type == OVRA_IMAGE_U8, kTypeNotSupported);
+    ThrowUnless(destination->type == source->type, kTypesDiffer);
+    ThrowUnless(windowSize % 2 != 0, kWindowSizeNotOdd);
+    ThrowUnless(windowSize >= 1 && windowSize <= kLargestWindow, kBadKernelSize);
+    ThrowUnless(sigma > 0, kInternalError);
+
+    const Taps taps(sigma, windowSize);
+    const AutoGRImage ridgeImage(OVRA_IMAGE_U16, source->width, source->height);
+    const auto ridges = WritablePixelsOf<PixelU16>(ridgeImage);
+    const int innerWidth = source->width - 3, innerHeight = source->height - 3;
+    const bool hasInside = innerWidth > 0 && innerHeight > 0;
+    ParallelRows(hasInside ? ridges.height : 0, ridges.width * kCostOfPixel,
+                 [&](int begin, int end) {
+                   RidgeFinder(PixelsOf<PixelU8>(source), taps).Run(ridges, begin, end);
+                 });
+
+    PrepareDestination(source, destination);
+    ThrowIfError(ClearImage(destination));
+    if (!hasInside) return;
+    KeepJoinedRidges(ridges.part(1, 1, innerWidth, innerHeight),
+                     WritablePixelsOf<PixelU8>(destination).part(1, 1, innerWidth, innerHeight),
+                     HighThreshold(ridges, upperThreshold), lowerThreshold);
+  });
+}

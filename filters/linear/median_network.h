@@ -1,0 +1,12 @@
+// Medians of small squares by sorting networks, which need no branch.
+#pragma once
+
+#include "filters/linear/window_filter.h"
+
+inline bool HasMedianNetwork(Window window) {
+  return window.width == window.height && (window.width == 3 || window.width == 5);
+}
+
+// Over the size of `out`, which is apart from `in`. T is a grey pixel.
+template <class T>
+void MedianByNetwork(Plane<const T> in, Plane<T> out, int side);
