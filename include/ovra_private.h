@@ -10,5 +10,6 @@
 #include "private/filters.h"
 #include "private/host.h"
 #include "private/lines.h"
+#include "private/measurements.h"
 #include "private/particles.h"
 #include "private/process.h"

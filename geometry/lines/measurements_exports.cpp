@@ -1,11 +1,26 @@
 #include "gw/measurements.h"
 #include "ovra/measurements.h"
+#include "private/measurements.h"
 
 #include "frame/calls/export.h"
 #include "frame/objects/host_array.h"
 #include "geometry/lines/measurements.h"
 #include "geometry/sampling/point_interpolation.h"
 #include "operators/labels/contour_points.h"
+
+namespace {
+
+Status AnglesAboutOrBetween(std::span<const PointFloat> points, const PointFloat* vertex,
+                            TypedArray1D<float>* degrees, TypedArray1D<float>* radians) {
+  return GetAnglesImpl(points, vertex, vertex ? kAnglesAboutVertex : kAnglesBetweenLines, degrees,
+                       radians);
+}
+
+void CopyInto(Array1D* array, const TypedArray1D<float>& values) {
+  std::ranges::copy(values, ResizedElements<float>(array, values.size()));
+}
+
+}  // namespace
 
 extern "C" int ovraGetAngle(PointFloat start1, PointFloat end1, PointFloat start2, PointFloat end2,
                             float* angle) {
@@ -22,6 +37,36 @@ extern "C" void GW_GetAngles(GWHandle points, const PointFloat* vertex, int32_t 
     const CZRGWArray<float> inDegrees(degrees), inRadians(radians);
     return GetAnglesImpl(HostElements<const PointFloat>(points), vertex, mode, &*inDegrees,
                          &*inRadians);
+  });
+}
+
+extern "C" int Ord_220(const Array1D* points, Array1D* degrees, Array1D* radians,
+                       const PointFloat* vertex) {
+  return CCall(40181, {}, [&] {
+    TypedArray1D<float> inDegrees, inRadians;
+    ThrowIfError(AnglesAboutOrBetween(ElementsOf<PointFloat>(points), vertex,
+                                      degrees ? &inDegrees : nullptr,
+                                      radians ? &inRadians : nullptr));
+    if (degrees) CopyInto(degrees, inDegrees);
+    if (radians) CopyInto(radians, inRadians);
+  });
+}
+
+extern "C" float* Priv_GetAngles(const PointFloat* points, int32_t count, int32_t* angleCount,
+                                 const PointFloat* vertex) {
+  SetIfGiven(angleCount, 0);
+  return CCallReturning(40133, {NotNull(points, angleCount)}, [&] {
+    TypedArray1D<float> radians;
+    ThrowIfError(AnglesAboutOrBetween(CallerElements(points, count), vertex, nullptr, &radians));
+    return radians.DetachToCaller(angleCount);
+  });
+}
+
+extern "C" int Ord_211(const Array1D* points, Array1D* distances) {
+  return CCall(40181, {}, [&] {
+    TypedArray1D<float> found;
+    ThrowIfError(GetDistancesImpl(ElementsOf<PointFloat>(points), found));
+    CopyInto(distances, found);
   });
 }
 

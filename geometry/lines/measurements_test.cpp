@@ -2,6 +2,8 @@
 #include "ovra/measurements.h"
 
 #include "frame/calls/results.h"
+#include "frame/objects/typed_array.h"
+#include "private/measurements.h"
 #include "testing/checks.h"
 #include "testing/point_checks.h"
 
@@ -126,6 +128,25 @@ TEST(Measurements, InterpolationRefusesBadInput) {
     EXPECT_EQ(Outcome(values != nullptr), c.status);
     EXPECT_EQ(count, values ? 9 : 0);
   }
+}
+
+TEST(PrivateMeasurements, TakeAnglesAboutAVertexExactlyWhenOneIsGiven) {
+  const PointFloat corners[] = {{3, 0}, {0, 0}, {0, 4}}, vertex{3, 4};
+  const TypedArray1D<PointFloat> points(corners);
+  TypedArray1D<float> distances, degrees;
+  ASSERT_TRUE(Ord_211(points.get(), distances.get()));
+  EXPECT_EQ(std::vector(distances.begin(), distances.end()), (std::vector<float>{3, 4}));
+  ASSERT_TRUE(Ord_220(points.get(), degrees.get(), /*radians=*/nullptr, /*vertex=*/nullptr));
+  ASSERT_EQ(degrees.size(), 1u);
+  EXPECT_FLOAT_EQ(degrees[0], 90);
+
+  int32_t count;
+  const CallerResult<float> radians(Priv_GetAngles(corners, 3, &count, &vertex));
+  ASSERT_EQ(count, 2);
+  EXPECT_NEAR(*radians, 2 * M_PI - std::atan(0.75), 1e-6);
+  EXPECT_EQ(Outcome(Priv_GetAngles(corners, 2, &count, nullptr)), kTooFewPoints);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(Outcome(Ord_211(nullptr, distances.get())), kNullPointer);
 }
 
 }  // namespace

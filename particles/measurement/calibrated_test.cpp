@@ -4,9 +4,8 @@
 
 #include "gw/particles.h"
 #include "ovra.h"
-#include "testing/calibration.h"
+#include "testing/attached_calibration.h"
 #include "testing/checks.h"
-#include "testing/extra_info.h"
 #include "testing/particle_tables.h"
 
 namespace {
@@ -31,20 +30,6 @@ struct ScaledCalibration final : StandInCalibration {
   PointDouble step;
   double validBelowX = 1e30;
 };
-
-struct Carrier final : TestCalibration, CalibrationCarrier {
-  explicit Carrier(const CalibrationSource& carried) : source(carried) {}
-  ImageCalibrationView View() const override { return ImageCalibrationView(source); }
-  HRESULT Clone(IImageExtraInfo** copy) override {
-    return *copy = NewComObject<Carrier>(source).Detach(), S_OK;
-  }
-  const CalibrationSource& source;
-};
-
-void Calibrate(GRImage_struct* image, const CalibrationSource& source) {
-  ThrowIfError(
-      SetExtraInfo(image, CLSID_CalibrationExtraInfo2, NewComObject<Carrier>(source).get()));
-}
 
 std::vector<double> Calibrated(GRImage_struct* image, const std::vector<uint32_t>& ids) {
   return CountAndMeasure(image, ids, /*eightConnected=*/true, /*calibrated=*/true).at(0);

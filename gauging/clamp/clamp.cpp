@@ -1,0 +1,141 @@
+#include "gauging/clamp/stages.h"
+#include "gauging/find/coordinate_systems.h"
+#include "gauging/find/find_overlays.h"
+#include "geometricmatching/curves/curve_extraction.h"
+#include "geometry/lines/lines.h"
+#include "platform/kernels/numbers.h"
+#include "platform/services/attachments/overlays.h"
+#include "platform/services/regions/raster.h"
+
+namespace Clamp {
+namespace {
+
+using Curves = std::vector<GeometricMatching::ModelCurve>;
+
+Scene SceneOf(const GRImage_struct* image, const ROI_struct* roi, const ClampOptions& options) {
+  const ROIRotatedGeometry shape = ComputeInclusiveRotatedRectangle(roi->first->words);
+  const double turn = std::fmod(shape.angle, kTwoPi);
+  MaxClampSettings settings = options.settings;
+  settings.angleRange = std::min(settings.angleRange, 90.);
+  return {image,    roi,
+          shape,    (turn < 0 ? turn + kTwoPi : turn) * kDecimalDegreesPerRadian,
+          settings, float(options.curves.edgeThreshold)};
+}
+
+// An edge that crosses a low region must still be long enough.
+Curves CurvesOf(const Scene& scene, CurveOptions options) {
+  const double height = PointLength(scene.shape.corners[2] - scene.shape.corners[0]);
+  options.minimumLength = std::min(options.minimumLength, Saturate<int32_t>(0.75 * height + 0.5));
+  Curves curves = GeometricMatching::ExtractEdgeCurves(scene.image, options, {.roi = scene.roi});
+  ThrowUnless(!curves.empty(), kNoCurveFound);
+  return curves;
+}
+
+// Under a calibration that is not linear, the points move to the corrected image. Returns the
+// calibration, or none if it does not hold for all of them.
+ImageCalibrationView PrepareClampPoints(Scene& scene, std::vector<PointDouble>& points) {
+  const ImageCalibrationView view(scene.image);
+  if (!view.IsCalibrated() || view.IsLinear()) return view;
+  std::vector<PointDouble> corrected = points;
+  if (!view.Convert(corrected, Towards::kRealWorld, WorldUnits::kCorrectedPixels)) return {};
+  points = std::move(corrected);
+  return scene.correction = view;
+}
+
+double Steepness(const Jaw& jaw) {
+  const PointDouble along = *jaw.edgeEnd - jaw.point;
+  return std::atan2(std::abs(along.y), std::abs(along.x)) * kDecimalDegreesPerRadian;
+}
+
+// Parallel straight edges are measured from their middles to the line between them.
+double JawDistance(const Jaw& first, const Jaw& second, double angle) {
+  if (!first.edgeEnd || !(std::abs(Steepness(first) - Steepness(second)) < 1))
+    return std::abs(Dot(second.point - first.point, DirectionAt(angle)));
+  const auto lineOf = [](const Jaw& jaw) {
+    return LineFloat{ToFloat(jaw.point), ToFloat(*jaw.edgeEnd)};
+  };
+  LineFloat bisector;
+  ThrowIfError(GetBisectingLineImpl(bisector, lineOf(first), lineOf(second)));
+  const auto toBisector = [&](const Jaw& jaw) {
+    double distance;
+    ThrowIfError(GetPerpendicularLineImpl(nullptr, &distance, bisector,
+                                          ToFloat((jaw.point + *jaw.edgeEnd) / 2)));
+    return distance;
+  };
+  return toBisector(first) + toBisector(second);
+}
+
+void Calibrate(ClampMaxReport& report, const ImageCalibrationView& view) {
+  PointDouble &first = report.segment.realWorldFirst, &second = report.segment.realWorldSecond;
+  TransformPointByCalibration(first, view, Towards::kRealWorld, WorldUnits::kReal);
+  TransformPointByCalibration(second, view, Towards::kRealWorld, WorldUnits::kReal);
+  // A mirrored model counts the angle of its axis clockwise.
+  const double sense = view.GetAxisDirection() == 0 ? -1 : 1;
+  const double axis = view.GetAxisAngle() * (view.UsesModelCalibration() ? sense : 1);
+  const PointDouble direction = DirectionAt(sense * (report.measurement.angle - axis));
+  report.measurement.realWorldDistance = std::abs(Dot(second - first, direction));
+  report.calibrated = true;
+}
+
+// An arrow that pushes the jaw inwards, and the jaw across its tip.
+void DrawJaw(GRImage_struct* image, PointDouble point, PointDouble inwards, RGB_struct color,
+             std::string_view group) {
+  const PointDouble tip = point + PointDouble{0.5, 0.5}, half = 15 * QuarterTurn(inwards);
+  OverlayArrowLine(image, {ToFloat(tip - 20 * inwards), ToFloat(tip)}, color, {}, group);
+  OverlayArrowLine(image, {ToFloat(tip + half), ToFloat(tip - half)}, color, {.headAtEnd = false},
+                   group);
+}
+
+void DrawClampOverlays(GRImage_struct* image, ROI_struct* roi, const Curves& curves,
+                       const ClampMaxReport& report, const ClampOptions& options) {
+  const ClampOverlaySettings& overlay = options.overlay;
+  const std::string_view group = options.overlayGroup;
+  if (overlay.showCurves) {
+    for (const auto& curve : curves)
+      ThrowIfError(
+          OverlaySubPixelLines(image, curve.points, overlay.curvesColor, /*width=*/1, group));
+  }
+  if (overlay.showSearchArea) {
+    roi->first->colour = overlay.searchAreaColor;
+    ThrowIfError(OverlayROI(image, roi, group));
+  }
+  if (overlay.showResult) {
+    const PointDouble direction = DirectionAt(report.measurement.angle);
+    DrawJaw(image, report.segment.first, direction, overlay.resultColor, group);
+    DrawJaw(image, report.segment.second, -1 * direction, overlay.resultColor, group);
+  }
+  if (overlay.showClampPoints) {
+    for (const PointDouble point : {report.segment.first, report.segment.second}) {
+      const auto [x, y] = NearestPixel(point);
+      ThrowIfError(OverlayRect(image, {x - 1, y - 1, x + 1, y + 1}, OverlayFill::kOutline,
+                               overlay.clampPointsColor, group));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace Clamp
+
+ClampMaxReport ClampMaxImpl(GRImage_struct* image, const ROI_struct* roi,
+                            const ClampOptions& options) {
+  using namespace Clamp;
+  const ROIContour_struct* contour = GetROIContour(roi, 0);
+  ThrowUnless(contour && contour->kind == OVRA_CONTOUR_ROTATED_RECT, kBadRegion);
+  const AutoROI moved;
+  ThrowIfError(TransformROIImpl(roi, options.reference, options.measurement, moved));
+  Scene scene = SceneOf(image, moved, options);
+
+  const Curves curves = CurvesOf(scene, options.curves);
+  std::vector<PointDouble> points = SelectClampPoints(scene, curves);
+  const ImageCalibrationView calibration = PrepareClampPoints(scene, points);
+  const ClampCandidate best = SearchClampAngles(scene, BuildHullVertices(scene, std::move(points)));
+  const auto [first, second] = RefineClampPoints(scene, best, options.refinement);
+
+  const double distance = JawDistance(first, second, best.angle);
+  ClampMaxReport report{{distance, distance, best.angle, best.relativeAngle},
+                        {first.point, second.point, first.point, second.point},
+                        /*calibrated=*/false};
+  if (calibration.IsCalibrated()) Calibrate(report, calibration);
+  DrawClampOverlays(image, moved, curves, report, options);
+  return report;
+}

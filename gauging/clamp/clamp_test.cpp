@@ -1,0 +1,154 @@
+#include "gw/clamp.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/services/attachments/overlays.h"
+#include "testing/attached_calibration.h"
+#include "testing/checks.h"
+#include "testing/instruments.h"
+
+namespace {
+
+constexpr PointDouble kCentre{80.3, 79.6};
+
+// 120 wide and 60 high before the turn.
+AutoROI Region(double degrees = 0) {
+  return RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {20, 50, 140, 110, AngleWord(degrees)}}});
+}
+
+auto Bar(double width, double degrees) {
+  return BarDepth(kCentre, ScreenDirection(degrees), width);
+}
+
+CallerResult<ClampMaxReport> Clamped(const TestImage& image, const ROI_struct* roi,
+                                     const MaxClampSettings& settings = {5, 0, 0},
+                                     decltype(ovraClampMax3) clamp = ovraClampMax3) {
+  return Owned(clamp(image, roi, nullptr, nullptr, nullptr, &settings, nullptr));
+}
+
+TEST(Clamp, MeasuresATurnedBarFromAnyDirection) {
+  for (const double degrees : {0., 37., 90., 181., 268., 358.}) {
+    const TestImage bar = EdgeScene(160, 160, Bar(50.4, degrees + 3));
+    for (const auto clamp : {ovraClampMax2, ovraClampMax3}) {
+      const auto report = Clamped(bar, Region(degrees), {5, 0, 0}, clamp);
+      ASSERT_TRUE(report) << degrees;
+      // Without the lines, the angle comes from whole pixels and the points lie far apart.
+      EXPECT_NEAR(report->measurement.distance, 50.4, clamp == ovraClampMax3 ? 0.5 : 1.3)
+          << degrees;
+      EXPECT_NEAR(std::remainder(report->measurement.angle - degrees, 360), 3, 1.5) << degrees;
+      EXPECT_NEAR(report->measurement.relativeAngle, -3, 1.5) << degrees;
+      EXPECT_NEAR(Dot(ScreenDirection(degrees + 3), report->segment.first - kCentre), -25.2, 0.3);
+      EXPECT_EQ(report->measurement.realWorldDistance, report->measurement.distance);
+      EXPECT_FALSE(report->calibrated);
+    }
+  }
+}
+
+TEST(Clamp, MeasuresADiscInARegionThatFollowsThePart) {
+  const TestImage disc = EdgeScene(200, 160, DiscDepth({120.4, 70.2}, 24.3));
+  const CoordinateSystem reference{{80, 80}, 0, 0}, measurement{{120, 70}, 40, 0};
+  const auto report =
+      Owned(ovraClampMax3(disc, Region(), &reference, &measurement, nullptr, nullptr, nullptr));
+  ASSERT_TRUE(report);
+  EXPECT_NEAR(report->measurement.distance, 48.6, 0.75);
+  EXPECT_NEAR(report->measurement.angle, 40, 5.1);
+}
+
+TEST(Clamp, PolaritiesChooseAmongTheEdges) {
+  // Two bright bars with a gap of 30 between them.
+  const TestImage bars =
+      EdgeScene(160, 160, [](PointDouble p) { return std::min(Bar(80, 0)(p), -Bar(30, 0)(p)); });
+  struct Case {
+    uint32_t first, second;
+    double distance;
+  };
+  for (const auto [first, second, distance] :
+       {Case{0, 0, 80}, Case{1, 2, 80}, Case{2, 1, 30}, Case{1, 1, 55}, Case{2, 0, 55}}) {
+    const auto report = Clamped(bars, Region(), {5, first, second});
+    ASSERT_TRUE(report) << first << second;
+    EXPECT_NEAR(report->measurement.distance, distance, 0.5) << first << second;
+  }
+}
+
+// Half a unit a pixel, with the x axis at 20 degrees on the screen.
+struct TurnedCalibration final : StandInCalibration {
+  TurnedCalibration(bool mirrored, bool model) {
+    SetLinear(true);
+    facts_.modelBased = model;
+    facts_.axis = {{0, 0}, mirrored && model ? -20. : 20., !mirrored};
+  }
+  bool Transform(PointDouble& point, Towards) const override {
+    const PointDouble axis = ScreenDirection(20);
+    point =
+        0.5 * PointDouble{Dot(axis, point), Cross(axis, point) * (facts_.axis.direction ? 1 : -1)};
+    return true;
+  }
+};
+
+TEST(Clamp, MeasuresInTheRealWorld) {
+  const TestImage bar = EdgeScene(160, 160, Bar(50, 45));
+  for (const auto& [mirrored, model] : {std::pair{false, false}, {true, false}, {true, true}}) {
+    const TurnedCalibration turned(mirrored, model);
+    Calibrate(bar, turned);
+    const auto report = Clamped(bar, Region(45));
+    ASSERT_TRUE(report && report->calibrated);
+    EXPECT_NEAR(report->measurement.realWorldDistance, 25, 0.25) << mirrored << model;
+  }
+
+  ShiftedCalibration notLinear({300, -20});
+  Calibrate(bar, notLinear);
+  for (const bool holds : {true, false}) {
+    if (!holds) notLinear.validBelowX = 380;
+    const auto report = Clamped(bar, Region(45), {5, 0, 0}, ovraClampMax2);
+    ASSERT_TRUE(report);
+    EXPECT_EQ(report->calibrated, holds);
+    EXPECT_NEAR(report->measurement.distance, 50, 0.5);
+    EXPECT_NEAR(report->segment.realWorldFirst.x - report->segment.first.x, holds ? 300 : 0, 1e-9);
+  }
+}
+
+TEST(Clamp, TellsWhyItCannotMeasure) {
+  const auto outcome = [](auto depth, const ROI_struct* roi, double range = 5) {
+    return Outcome(bool(Clamped(EdgeScene(160, 160, depth), roi, {range, 0, 0})));
+  };
+  EXPECT_EQ(outcome(Bar(50, 0), RegionOf({{OVRA_CONTOUR_RECT, {20, 50, 140, 110}}})), kBadRegion);
+  EXPECT_EQ(outcome(Bar(500, 0), Region()), kNoCurveFound);
+  EXPECT_EQ(outcome(HalfPlaneDepth(kCentre, 0), Region()), kClampNoEdges);
+  EXPECT_EQ(outcome(Bar(50, 20), Region()), kClampNoEdgesWithinAngle);
+  EXPECT_EQ(outcome(Bar(50, 20), Region(), INFINITY), kSuccess);
+  EXPECT_EQ(outcome(Bar(50, 0), Region(), NAN), kClampNoEdgesWithinAngle);
+  EXPECT_EQ(outcome(Bar(50, 0), Region(), -1e300), kClampNoEdgesWithinAngle);
+}
+
+TEST(Clamp, DrawsWhatIsAskedForIntoItsGroup) {
+  const TestImage bar = EdgeScene(160, 160, Bar(50, 0));
+  const CoordinateSystem system{};
+  const CurveOptions curves{0, 75, 0, 10, 10, 10, 5, 0, 0};
+  const MaxClampSettings settings{5, 0, 0};
+  const HostArray<char> name = HostText("jaws");
+  const GW_ClampOverlaySettings overlay{
+      true, true, true, false, {1, 0, 0, 0}, {2, 0, 0, 0}, {3, 0, 0, 0}, {4, 0, 0, 0}, name};
+  ClampMeasurement values;
+  ClampSegment segment;
+  uint32_t calibrated;
+  HostError error;
+  GW_ClampMax_v2(bar.ref(), HostRegion(Region()), &system, &system, &curves, &settings, &overlay,
+                 &values, &segment, &calibrated, &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  EXPECT_NEAR(values.distance, 50, 0.1);
+  ASSERT_TRUE(Clamped(bar, Region()));
+
+  const Overlay drawn = OverlayOf(bar);
+  ASSERT_EQ(drawn.groups.size(), 2u);
+  for (const OverlayGroup& group : drawn.groups) {
+    std::vector<int> blues;
+    for (const OverlayItem& item : group.items) blues.push_back(item.color.blue);
+    if (group.name == "jaws") {
+      EXPECT_THAT(blues, testing::ElementsAre(2, 2, 1, 3, 3));
+    } else {
+      EXPECT_THAT(blues, testing::AllOf(testing::SizeIs(testing::Ge(4u)), testing::Each(0)));
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,80 @@
+// The steps of a clamp measurement, in their order. Angles are degrees, counter-clockwise on the
+// screen. Everything throws: kClampNoEdges where there is nothing to clamp.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "calibration/view/view.h"
+#include "gauging/clamp/clamp.h"
+#include "geometricmatching/curves/model_curve.h"
+#include "platform/services/regions/angles.h"
+#include "platform/services/regions/roi_shapes.h"
+
+namespace Clamp {
+
+inline constexpr double kTiny = 0.0001;  // lengths, areas and angles this close are equal
+
+struct Scene {
+  const GRImage_struct* image;
+  const ROI_struct* roi;
+  ROIRotatedGeometry shape;
+  double angle;  // of the region, in [0, 360)
+  MaxClampSettings settings;
+  float edgeThreshold;
+  // Empty, unless the hull is built in the corrected image.
+  ImageCalibrationView correction = {};
+
+  PointDouble ToPixels(PointDouble hullPoint) const {
+    TransformPointByCalibration(hullPoint, correction, Towards::kPixels,
+                                WorldUnits::kCorrectedPixels);
+    return hullPoint;
+  }
+};
+
+inline PointDouble DirectionAt(double angle) {
+  const double radians = angle / kDecimalDegreesPerRadian;
+  return {std::cos(radians), -std::sin(radians)};
+}
+
+// For angles in [0, 720).
+inline double WrappedOnce(double angle) { return angle >= 360 ? angle - 360 : angle; }
+inline double OppositeAngle(double angle) { return WrappedOnce(angle + 180); }
+// Whether the short way from the first to the second runs counter-clockwise, or they are close.
+inline bool CircularLE(double first, double second) {
+  constexpr double kTolerance = 0.05;
+  return std::abs(first - second) <= 180 ? first <= second + kTolerance : first > second;
+}
+
+// The points of the curves that can meet the jaws with the polarities asked for.
+std::vector<PointDouble> SelectClampPoints(const Scene& scene,
+                                           std::span<const GeometricMatching::ModelCurve> curves);
+
+// A jaw can lie on the vertex at the angles from `in` counter-clockwise to `out`.
+struct HullVertex {
+  PointDouble point;
+  double in, out;
+  bool inIsReal, outIsReal;  // the side is the object's outline, not the cut made by the region
+};
+
+// At least three, counter-clockwise on the screen.
+std::vector<HullVertex> BuildHullVertices(const Scene& scene, std::vector<PointDouble> points);
+
+struct ClampCandidate {
+  double relativeAngle, angle, distance;
+  PointDouble first, second;  // in pixels, in the order of the direction `angle`
+};
+
+// kClampNoEdgesWithinAngle when the hull can be clamped, but not within the angle range.
+ClampCandidate SearchClampAngles(const Scene& scene, std::span<const HullVertex> hull);
+
+struct Jaw {
+  PointDouble point;
+  std::optional<PointDouble> edgeEnd;  // with `point`, the straight edge that it lies on
+};
+
+// Either both jaws lie on straight edges, or neither.
+std::pair<Jaw, Jaw> RefineClampPoints(const Scene& scene, const ClampCandidate& candidate,
+                                      ClampRefinement refinement);
+
+}  // namespace Clamp

@@ -1,0 +1,69 @@
+/* Measuring an object as a sliding clamp with two parallel jaws would.
+ *
+ * The curves (ovra/curves.h) of a U8 image within a rotated rectangle are wrapped in their convex
+ * hull. The jaws close along the rectangle's width, turned by up to the angle range. Each pair of
+ * corners that they can touch is tried at its widest, and the narrowest of these pairs is the
+ * result; its two points are then moved onto the edges of the image. The object may pass through
+ * the top and the bottom of the rectangle, but must end before its left and right sides. */
+#pragma once
+
+#include "ovra/curves.h"
+#include "ovra/regions.h"
+
+OVRA_BEGIN
+
+/* NULL stands for {5, 0, 0}. */
+typedef struct MaxClampSettings {
+  double angleRange; /* degrees to either side, from 0; above 90 it is 90 */
+  /* EdgePolarity_enum of the edges at the left and at the right jaw, both seen from left to right:
+   * a bright object is {1, 2}. Values above 2 are 2. */
+  uint32_t firstPolarity, secondPolarity;
+} MaxClampSettings;
+
+/* NULL shows the result alone, in red, in the unnamed group. */
+typedef struct ClampOverlaySettings {
+  uint32_t showSearchArea, showCurves, showClampPoints, showResult;
+  RGB_struct searchAreaColor, curvesColor, clampPointsColor, resultColor;
+  const char* overlayGroupName; /* may be NULL */
+} ClampOverlaySettings;
+
+typedef struct ClampMeasurement {
+  double distance, realWorldDistance; /* between the jaws; equal without a calibration */
+  double angle;         /* in which the jaws close: degrees, counter-clockwise, from -180 to 270 */
+  double relativeAngle; /* the rectangle's angle less that one, from -90 to 90 */
+} ClampMeasurement;
+
+/* A point of each jaw; they need not lie opposite each other. */
+typedef struct ClampSegment {
+  PointDouble first, second, realWorldFirst, realWorldSecond;
+} ClampSegment;
+
+typedef struct ClampMaxReport {
+  ClampMeasurement measurement;
+  ClampSegment segment;
+  uint32_t calibrated; /* 1: the image is calibrated, and that holds for all curves */
+} ClampMaxReport;
+
+/* The region is one rotated rectangle, and is first carried from the reference system into the
+ * measurement system; NULL is a system of zeros. An object that is thinner than 5 pixels anywhere
+ * between two jaws is not measured. The angle is that of the hull, which is made of whole pixels
+ * unless the curves are subpixel ones: on long straight sides the distance can be a pixel off. The
+ * image is written only for its overlay. Release the report with ovraDispose.
+ * NULL curve options are {0, 75, 0, 10, 10, 10, 5, 0, 0}. */
+OVRA_API ClampMaxReport* ovraClampMax2(GRImage_struct* image, const ROI_struct* roi,
+                                       const CoordinateSystem* reference,
+                                       const CoordinateSystem* measurement,
+                                       const CurveOptions* curveOptions,
+                                       const MaxClampSettings* settings,
+                                       const ClampOverlaySettings* overlay);
+/* The same, but more exact where both jaws lie on straight edges: lines are fitted to these. The
+ * points are then where the lines begin; the distance is that of their middles if they are parallel
+ * to a degree. */
+OVRA_API ClampMaxReport* ovraClampMax3(GRImage_struct* image, const ROI_struct* roi,
+                                       const CoordinateSystem* reference,
+                                       const CoordinateSystem* measurement,
+                                       const CurveOptions* curveOptions,
+                                       const MaxClampSettings* settings,
+                                       const ClampOverlaySettings* overlay);
+
+OVRA_END
