@@ -31,6 +31,7 @@
 #include "ovra/lines.h"
 #include "ovra/logic.h"
 #include "ovra/lookup.h"
+#include "ovra/match_records.h"
 #include "ovra/measurements.h"
 #include "ovra/morphology.h"
 #include "ovra/particle_measurements.h"
