@@ -51,8 +51,10 @@ struct NotchedPlate {
     const PointDouble along = ScreenDirection(degrees), fromHole = p - HoleCentre();
     const double x = Dot(p - corner, along), y = Cross(along, p - corner);
     const double distance = PointLength(fromHole);
-    const bool inNotch = Dot(fromHole, along) > 0.809 * distance;
-    return std::min({x, 240 - x, y, 220 - y, distance - kHoleRadius - (inNotch ? 8 : 0)});
+    const PointDouble folded{Dot(fromHole, along), std::abs(Cross(along, fromHole))};
+    const double fromNotch =
+        std::max(distance - kHoleRadius - 8, Cross(ScreenDirection(-36), folded));
+    return std::min({x, 240 - x, y, 220 - y, distance - kHoleRadius, fromNotch});
   }
 };
 

@@ -36,6 +36,21 @@ PointFloat PointOnCircle(Point_struct centre, double radius, double degrees) {
   return ToFloat(PixelCentre(centre) + radius * ScreenDirection(degrees));
 }
 
+// Spreads the points of an outline evenly between its ends. As pixels they crowd where rows give
+// way to columns, and the dip that this leaves in the derivative moves an edge by up to a pixel.
+void SpreadEvenly(std::span<PointFloat> points) {
+  const Points uneven(points.begin(), points.end());
+  std::vector<double> walked(points.size());
+  for (size_t i = 1; i < points.size(); ++i)
+    walked[i] = walked[i - 1] + SegmentLength(uneven[i - 1], uneven[i]);
+  for (size_t i = 1, next = 1; i + 1 < points.size(); ++i) {
+    const double target = walked.back() * double(i) / double(points.size() - 1);
+    while (walked[next] < target) ++next;
+    points[i] = MovedAlong(uneven[next], UnitDirection(uneven[next], uneven[next - 1]),
+                           float(walked[next] - target));
+  }
+}
+
 // Searches the pieces of a path one after the other and joins what they give.
 class PiecewiseSearch {
  public:
@@ -171,6 +186,7 @@ Points PointPathOf(const ROIContour_struct* contour, int margin, bool reverse) {
           ? GetOvalCoordinatesFloat(words[0], words[1], lastWithin(words[2]), lastWithin(words[3]))
           : FloatPoints(BuildContourPathPoints(contour));
   ThrowUnless(path.size() >= 2, kBadRegion);
+  if (kind == OVRA_CONTOUR_OVAL) SpreadEvenly(path);
   if (reverse) std::ranges::reverse(path);
   if (kind == OVRA_CONTOUR_OPEN_PATH) return WithStraightMargins(path, margin);
   if (kind == OVRA_CONTOUR_CLOSED_PATH) path.pop_back();
@@ -187,6 +203,7 @@ void EdgeSearchAlongArc(EdgeSearch& search, const GRImage_struct* image, Point_s
   Points points = BuildArcPoints<PointFloat>(centre, radius, ToRadians(startAngle),
                                              ToRadians(endAngle), !reverse, margin);
   ThrowUnless(points.size() >= 2, kBadRegion);
+  SpreadEvenly(std::span(points).subspan(margin, points.size() - 2 * margin));
   search.FindEdgesAlongPointPath(image, points, flags.detect, flags.measureNoise);
 }
 

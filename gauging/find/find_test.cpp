@@ -116,7 +116,7 @@ TEST(FindTransform, Failures) {
 
 TEST(FindConcentricEdge, MeasuresARadialEdge) {
   const AutoROI sector = RegionOf({{OVRA_CONTOUR_ANNULUS, {110, 110, 20, 100, 300000, 80000}}});
-  for (const double degrees : {331.3, 0.4, 45.0, 67.9}) {
+  for (const double degrees : {311.3, 0.4, 42.1, 67.9}) {
     const TestImage image = EdgeScene(220, 220, HalfPlaneDepth({110, 110}, degrees + 90));
     for (const uint32_t direction : {OVRA_CLOCKWISE, OVRA_COUNTER_CLOCKWISE}) {
       const FindEdgeOptions options = OptionsOf(direction);

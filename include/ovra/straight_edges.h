@@ -47,7 +47,7 @@ typedef struct StraightEdge_QBX {
   double averageSNR; /* dB: of the edges used; for voting and OVRA_PROJECT_STRONGEST, of the score
                         over that of the best line left out */
   uint32_t conversionOk;
-  EdgeInfo* usedEdges; /* projection has just one */
+  EdgeInfo* usedEdges; /* projection has just one, on the chord of an edge that a lens bends */
   uint32_t numUsedEdges;
 } StraightEdge_QBX;
 

@@ -1,0 +1,116 @@
+// The tools under a calibration.
+#include "gauging/straightedge/straight_edges.h"
+#include "ovra/find.h"
+#include "testing/calibration.h"
+#include "testing/checks.h"
+#include "testing/edge_scenes.h"
+#include "testing/extra_info.h"
+
+namespace {
+
+// A pixel is half a unit, and the y axis is mirrored. Rows are shifted along a parabola by `bend`.
+struct BentCalibration final : StandInCalibration {
+  explicit BentCalibration(double by) : bend(by) {
+    facts_.kind = bend == 0 ? CalibrationKind::kSimple : CalibrationKind::kMicroplane;
+    facts_.mapping = {{-5, -105}, {0.5, 0.5}};
+  }
+
+  bool Transform(PointDouble& p, Towards direction) const override {
+    const double row = direction == Towards::kPixels ? -2 * p.y : p.y;
+    const double shift = bend * (row - 100) * (row - 100);
+    p = direction == Towards::kPixels ? PointDouble{2 * p.x - shift, row}
+                                      : PointDouble{(p.x + shift) / 2, -row / 2};
+    return row < validAbove || row > validBelow;
+  }
+
+  double bend, validAbove = INFINITY, validBelow = INFINITY;
+};
+
+constexpr ExtraInfoClass kCarrierClass{.id = CLSID_CalibrationExtraInfo2,
+                                       .version = 1,
+                                       .tooNew = kDataTooNew,
+                                       .stored = false,
+                                       .learntFromPixels = false};
+struct Carrier : PXExtraInfo<kCarrierClass, const CalibrationSource*>, CalibrationCarrier {
+  ImageCalibrationView View() const override { return ImageCalibrationView(*payload); }
+};
+
+class CalibratedTools : public testing::Test {
+ protected:
+  // `depth` takes and gives real-world units.
+  TestImage SceneOf(const BentCalibration& calibration, auto depth) {
+    TestImage image = EdgeScene(200, 200, [&](PointDouble p) {
+      calibration.Transform(p, Towards::kRealWorld);
+      return 2 * depth(p);
+    });
+    Carrier::Attach(image, &calibration);
+    return image;
+  }
+
+  const ScopedClasses<Carrier> classes_;
+  const BentCalibration linear_{0}, bent_{0.001};
+};
+
+TEST_F(CalibratedTools, EdgesLieInBothPlanes) {
+  for (const BentCalibration* calibration : {&linear_, &bent_}) {
+    const auto disc = DiscDepth({50, -50}, 30);
+    const TestImage image = SceneOf(*calibration, disc);
+    for (const TestContour& contour : {TestContour{OVRA_CONTOUR_LINE, {100, -20, 100, 220}},
+                                       {OVRA_CONTOUR_POLYLINE, {10, 20, 100, 100, 190, 60}},
+                                       {OVRA_CONTOUR_ANNULUS, {160, 100, 20, 30, 0, 0}}}) {
+      const auto list = Owned(ovraEdgeTool3(image, RegionOf({contour}), OVRA_PROCESS_ALL, nullptr));
+      ASSERT_GE(list->edgeCount, 2u);
+      EXPECT_TRUE(list->conversionOk);
+      for (const EdgeInfo& edge : std::span(list->edges, list->edgeCount)) {
+        PointDouble real = ToDouble(edge.point);
+        calibration->Transform(real, Towards::kRealWorld);
+        EXPECT_LT(PointLength(real - ToDouble(edge.realWorldPoint)), 0.001);
+        EXPECT_NEAR(disc(real), 0, 0.1);
+        EXPECT_NEAR(edge.realWorldPosition / edge.position, 0.5, calibration->bend * 50 + 0.005);
+      }
+    }
+    const auto hole = Owned(
+        ovraFindCircularEdge2(image, RegionOf({{OVRA_CONTOUR_ANNULUS, {100, 100, 40, 80, 0, 0}}}),
+                              nullptr, nullptr, nullptr, nullptr));
+    EXPECT_LT(PointLength(ToDouble(hole->result.realCenter) - PointDouble{50, -50}), 0.03);
+    EXPECT_NEAR(hole->result.realRadius, 30, 0.03);
+    EXPECT_LT(PointLength(ToDouble(hole->result.center) - PointDouble{100, 100}), 0.06);
+    EXPECT_NEAR(hole->result.radius, 60, 0.1);
+  }
+}
+
+TEST_F(CalibratedTools, ABentEdgeIsStraightInTheRealWorld) {
+  const auto depth = HalfPlaneDepth({50, -50}, 4);
+  for (const BentCalibration* calibration : {&linear_, &bent_}) {
+    const TestImage image = SceneOf(*calibration, depth);
+    for (uint32_t mode = 0; mode <= 4; ++mode) {
+      SCOPED_TRACE(testing::Message() << "bend " << calibration->bend << ", mode " << mode);
+      StraightEdgeOptions options = kDefaultStraightEdgeOptions;
+      options.mode = mode;
+      const auto report =
+          Owned(ovraFindEdge2(image, RegionOf({{OVRA_CONTOUR_RECT, {40, 30, 160, 170}}}), nullptr,
+                              nullptr, nullptr, &options));
+      ASSERT_EQ(report->numStraightEdges, 1u);
+      const StraightEdge_QBX& line = report->straightEdges[0];
+      const double tolerance = mode < OVRA_VOTE ? 0.03 : 1;
+      EXPECT_NEAR(depth(ToDouble(line.realStart)), 0, tolerance);
+      EXPECT_NEAR(depth(ToDouble(line.realEnd)), 0, tolerance);
+      if (mode <= OVRA_VOTE) {
+        EXPECT_NEAR(depth(ToDouble(line.usedEdges->realWorldPoint)), 0, 0.1);
+      }
+      EXPECT_NEAR(line.angle, -4, 1.1);
+      EXPECT_GT(line.score, 200);
+    }
+  }
+}
+
+TEST_F(CalibratedTools, AFailedConversionConcernsOnlyItsLine) {
+  BentCalibration partly(0);
+  partly.validAbove = 55, partly.validBelow = 65;
+  const auto rake =
+      Owned(ovraRake2(SceneOf(partly, HalfPlaneDepth({50, 0}, 0)),
+                      RegionOf({{OVRA_CONTOUR_RECT, {40, 50, 160, 70}}}), 0, 0, 10, nullptr));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(rake->lineResults[i].result.conversionOk, i != 1);
+}
+
+}  // namespace
