@@ -167,6 +167,47 @@ TEST(ContourDistances, StopAtTheEndsOfTheMaster) {
   EXPECT_EQ(SmoothContourPoints(spike, 3)[1], (PointDouble{2, 1}));
 }
 
+TEST(ContourAnalysis, ReachesTheHost) {
+  const TestImage image = RoundPart(NickedDisc);
+  HostError error;
+  LineFloat segment;
+  LineEquation equation;
+  ContourEllipseFitReport ellipse;
+  HostArray<double> coefficients, curvature, storedCurvature;
+  HostArray<PointDouble> polynomial, spline, points;
+  HostArray<GW_CurvatureClassSegment> hollows;
+  HostArray<GW_DistanceClassSegment> faults;
+  GW_ContourFit_Line(image.ref(), 3, &segment, &equation, &error);
+  GW_ContourFit_Polynominal(image.ref(), 2, coefficients, polynomial, &error);
+  GW_ContourFit_Spline(image.ref(), 3, 12, spline, &error);
+  GW_ContourFit_Ellipse(image.ref(), 1, 1, &ellipse, &error);
+  GW_ContourComputeCurvature(image.ref(), 15, curvature, nullptr, &error);
+  GW_ContourCurvatureAnalysis(image.ref(), 15, HostArray<CurvatureRange>{{0.03, 9, 4}}, hollows,
+                              &error);
+  GW_ClassifyDistances(image.ref(), nullptr, nullptr, 0, HostArray<DistanceRange>{{2, 9, 5}},
+                       faults, &error);
+  const ContourOverlaySettings_struct on{1, {}, 1, 1}, off{};
+  GW_ContourOverlay(image.ref(), nullptr, &on, &off, HostText("rim"), &error);
+  uint32_t hasFit = 0;
+  GW_ContourInfo(image.ref(), points, nullptr, storedCurvature, nullptr, nullptr, nullptr, &hasFit,
+                 &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+
+  EXPECT_EQ(coefficients.elements().size(), 3u);
+  EXPECT_EQ(spline.elements().size(), points.elements().size());
+  EXPECT_NEAR(ellipse.minorRadius, kDisc.radius, 0.1);
+  EXPECT_EQ(storedCurvature.elements(), curvature.elements());
+  EXPECT_EQ(OverlayOf(image).groups.back().items.at(0).points.size(), points.elements().size() + 1);
+  EXPECT_TRUE(hasFit);
+  ASSERT_EQ(hollows.elements().size() * faults.elements().size(), 1u);
+  const GW_DistanceClassSegment fault = faults.elements()[0];
+  for (const GWHandle list :
+       {hollows.elements()[0].points, fault.templatePoints, fault.targetPoints}) {
+    EXPECT_LT(PointLength(HostElements<PointDouble>(list)[3] - PointDouble{120, 32}), 6);
+    DisposeHandle(list);
+  }
+}
+
 TEST(ContourOverlay, PutsPointsAndFitWhereTheContourWasFound) {
   const TestImage image = PartImage(240, 240, kDisc), part;
   Extract(image, RingRegion({120, 120}, 50, 100, 300, 60), OVRA_CONTOUR_INWARDS, 0, {}, part);

@@ -104,15 +104,13 @@ Contour TraceContour(const GRImage_struct* image, const ROI_struct* roi,
 ExtractedContour ExtractContourImpl(GRImage_struct* source, GRImage_struct* destination,
                                     ROI_struct* roi, const ContourSearch& search,
                                     const DetailGatherer& gatherer) {
-  GRImage_struct* holder = destination ? destination : source;
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(holder));
   Contour contour = TraceContour(source, roi, search, gatherer);
   std::vector<PointDouble> sourcePoints = contour.pixel.points;
   if (destination) MoveToDestination(source, destination, roi, contour);
   contour.region = std::make_shared<ContourRegion>();
   ThrowIfError(CopyROI(roi, contour.region->roi));
-  return {AttachContourToImage(holder, std::move(contour)), std::move(sourcePoints)};
+  return {AttachContourToImage(destination ? destination : source, std::move(contour)),
+          std::move(sourcePoints)};
 }
 
 }  // namespace GeometricMatching

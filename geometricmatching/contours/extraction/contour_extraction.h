@@ -28,7 +28,7 @@ struct ExtractedContour {
 };
 
 // Attaches the contour to `source` or, if given, to `destination`, which then gets the box of the
-// region; `roi` is moved there. Both images are locked for writing and keep what they have learnt.
+// region; `roi` is moved there. Callers lock both images for writing and suspend disposal.
 ExtractedContour ExtractContourImpl(GRImage_struct* source, GRImage_struct* destination,
                                     ROI_struct* roi, const ContourSearch& search,
                                     const DetailGatherer& gatherer = {});

@@ -20,6 +20,12 @@ ContourSearch HostSearch(uint32_t direction, const CurveParameters* parameters,
   return {direction, *parameters, HostElements<const ConnectionConstraint>(constraints), selection};
 }
 
+// Comes first, so that no failure costs the images their templates.
+void KeepWhatWasLearnt(const GRImage_struct* source, const GRImage_struct* destination) {
+  ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
+  if (destination) ThrowIfError(SuspendDisposalOfAllExtraInfo(destination));
+}
+
 bool NamesAnImage(const GW_GRImage_struct* reference) { return reference && reference->image; }
 
 ModelCurve InputCurve(const CurveDetail& detail) {
@@ -51,6 +57,7 @@ extern "C" ExtractedContourPoints_struct* ovraExtractContour(
   using Points = ExtractedContourPoints_struct;
   return CCallReturning(
       40483, {Require(roi, kBadRegion), Write(image), WriteIfGiven(contourImage)}, [&] {
+        KeepWhatWasLearnt(image, contourImage);
         const auto [contour, sourcePoints] =
             ExtractContourImpl(image, contourImage, roi,
                                {direction, parameters ? *parameters : kDefaultCurveParameters,
@@ -69,8 +76,7 @@ extern "C" void GW_ExtractContour(GW_GRImage_struct* image, const GW_ROI* roi, u
   const bool separate = NamesAnImage(contourImage);
   GWCall(kExtractContourId, error, {Write(image), WriteOrInPlace(contourImage)},
          [&](auto* source, auto* destination) {
-           ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
-           ThrowIfError(SuspendDisposalOfAllExtraInfo(destination));
+           KeepWhatWasLearnt(source, destination);
            const ExtractedContour extracted =
                ExtractContourImpl(source, separate ? destination : nullptr, AutoROI::OrEmpty(roi),
                                   HostSearch(direction, parameters, constraints, selection));
@@ -90,8 +96,7 @@ extern "C" void GW_ExtractContourDetails(GW_GRImage_struct* image, GW_GRImage_st
       NamesAnImage(image) && IsImage(image->image) && (!separate || IsImage(contourImage->image));
   GWCall(imagesExist ? kPrivateId : kExtractContourId, error,
          {Write(image), WriteOrInPlace(contourImage)}, [&](auto* source, auto* destination) {
-           ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
-           ThrowIfError(SuspendDisposalOfAllExtraInfo(destination));
+           KeepWhatWasLearnt(source, destination);
            const CZRGWArray<CurveDetail> records(details);
            DetailGatherer gatherer{&*records, level > 1, level > 0};
            if (filter) gatherer.selectionPoints = HostElements<const PointDouble>(selectionPoints);

@@ -24,6 +24,10 @@ ROIRotatedGeometry GeometryOf(const ROIContour_struct* rectangle) {
 
 PointDouble Radial(double angle) { return {std::cos(angle), -std::sin(angle)}; }
 
+// A circle round the image, with a margin for rounding.
+PointDouble CentreOf(const ImageInfo& image) { return {image.width / 2.0, image.height / 2.0}; }
+double ReachOf(const ImageInfo& image) { return PointLength(CentreOf(image)) + 2; }
+
 // At most the distance to the pixels of the image, with a margin for rounding.
 double Clearance(PointDouble p, const ImageInfo& image) {
   return std::max({-p.x, -p.y, p.x - image.width, p.y - image.height}) - 1;
@@ -43,15 +47,12 @@ void WalkLine(double count, auto at, const ImageInfo& image, SearchPath::SeedSin
 // The lines 0 to count - 1 that may touch the image. Line i lies miss(i) pixels from its centre,
 // which changes by at most `spacing` from line to line.
 void ForEachNearLine(double count, double spacing, auto miss, const ImageInfo& image, auto walk) {
-  const double reach = std::hypot(image.width, image.height) / 2 + 2;
   for (double i = 0; i < count;) {
-    const double clearance = std::abs(miss(i)) - reach;
+    const double clearance = std::abs(miss(i)) - ReachOf(image);
     if (clearance <= 0) walk(i);
     i += clearance > spacing ? std::floor(clearance / spacing) : 1;
   }
 }
-
-PointDouble CentreOf(const ImageInfo& image) { return {image.width / 2.0, image.height / 2.0}; }
 
 }  // namespace
 
@@ -147,8 +148,12 @@ void SearchPath::ForEachStraightSeed(int step, const ImageInfo& image, SeedSink 
 void SearchPath::ForEachRadialSeed(int step, const ImageInfo& image, SeedSink sink) const {
   const double radius = StartingRadius(), sign = direction_ == OVRA_CONTOUR_OUTWARDS ? 1 : -1;
   const double length = std::abs(double(annulus_.outerRadius) - annulus_.innerRadius);
-  const double count = std::trunc(sweep_ * radius / step), increment = sweep_ / count;
   const PointDouble toImage = CentreOf(image) - origin_;
+  // The lines of a ring far larger than the image would all run through the same pixels.
+  constexpr double kMostLinesPerPixel = 4;
+  const double densest = sweep_ * (PointLength(toImage) + ReachOf(image)) * kMostLinesPerPixel;
+  const double count = std::trunc(std::min(sweep_ * radius / step, densest + 1));
+  const double increment = sweep_ / count;
   const auto ray = [&](double i) { return Radial(referenceAngle_ + i * increment); };
   const auto miss = [&](double i) { return Cross(toImage, ray(i)); };
   ForEachNearLine(count, increment * PointLength(toImage), miss, image, [&](double i) {
