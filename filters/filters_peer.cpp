@@ -296,19 +296,19 @@ COMPARISON(Skeletons) {
     cv::copyMakeBorder(binary == 0, padded, 1, 1, 1, 1, cv::BORDER_CONSTANT, 255);
     return Particles(padded, 4) - 1;
   };
-  int changes = 0, blocks = 0;
-  for (const TestImage& source :
-       {FromMat(slab), Blobs(1024, 40), FromMat(Picture("coins.png") > 110)}) {
+  for (const auto& [name, source] : {std::pair<std::string, TestImage>{"slab", FromMat(slab)},
+                                     {"blobs", Blobs(1024, 40)},
+                                     {"coins.png", FromMat(Picture("coins.png") > 110)}}) {
     const TestImage result;
     ovraSkeleton(result, source, OVRA_SKELETON_CONNECTED);
-    changes += std::abs(Particles(AsMat(result)) - Particles(AsMat(source))) +
-               std::abs(holes(AsMat(result)) - holes(AsMat(source)));
-    cv::erode(AsMat(result), solid, cv::Mat::ones(4, 4, CV_8U), {-1, -1}, 1, cv::BORDER_CONSTANT,
-              0);
-    blocks += cv::countNonZero(solid);
+    const cv::Mat before = AsMat(source), after = AsMat(result);
+    PrintFigure(
+        name + ", lost or gained",
+        std::abs(Particles(after) - Particles(before)) + std::abs(holes(after) - holes(before)),
+        "particles and holes");
+    cv::erode(after, solid, cv::Mat::ones(4, 4, CV_8U), {-1, -1}, 1, cv::BORDER_CONSTANT, 0);
+    PrintFigure(name + ", solid", cv::countNonZero(solid), "blocks of 4 x 4");
   }
-  PrintFigure("particles and holes lost or gained", changes, "");
-  PrintFigure("solid blocks of 4 x 4", blocks, "");
 }
 
 }  // namespace

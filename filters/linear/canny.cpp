@@ -1,11 +1,11 @@
 #include "filters/linear/canny.h"
 
-#include <array>
 #include <cmath>
 #include <cstring>
 #include <vector>
 
 #include "filters/cells.h"
+#include "filters/padded_plane.h"
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
 #include "platform/kernels/window.h"
@@ -57,30 +57,24 @@ void Filter(Plane<const double> in, Plane<Out> out, std::span<const double> weig
 }
 
 // The magnitudes on both sides of a pixel are interpolated between a side and a corner neighbour.
-KERNEL void MarkRidges(Plane<const int32_t> gx, Plane<const int32_t> gy,
-                       Plane<const int32_t> magnitudes, Plane<uint16_t> out) {
-  for (int y = 0; y < out.height; ++y) {
-    const int32_t *const above = magnitudes.row(y - 1), *const row = magnitudes.row(y);
-    const int32_t *const below = magnitudes.row(y + 1), *const xs = gx.row(y),
-                         *const ys = gy.row(y);
-    uint16_t* const cells = out.row(y);
-    LANES for (int x = 0; x < out.width; ++x) {
-      const int upLeft = above[x - 1], up = above[x], upRight = above[x + 1];
-      const int left = row[x - 1], centre = row[x], right = row[x + 1];
-      const int downLeft = below[x - 1], down = below[x], downRight = below[x + 1];
-      const int across = std::abs(xs[x]), along = std::abs(ys[x]);
-      const int major = std::max(across, along), minor = std::min(across, along);
-      const auto rise = [&](bool toRight, bool toBelow) {
-        const int side = across >= along ? (toRight ? right : left) : (toBelow ? down : up);
-        const int corner =
-            toBelow ? (toRight ? downRight : downLeft) : (toRight ? upRight : upLeft);
-        return (side - centre) * major + (corner - side) * minor;
-      };
-      const bool isRidge = (rise(xs[x] < 0, ys[x] < 0) < 0) & (rise(xs[x] >= 0, ys[x] >= 0) <= 0);
-      cells[x] = uint16_t(centre | (isRidge ? kRidge : 0));
-    }
-  }
-}
+// Masks choose them, since the compiler would turn so many conditions into branches.
+constexpr auto kRidgeCell = [](int gx, int gy, int upLeft, int up, int upRight, int left,
+                               int centre, int right, int downLeft, int down, int downRight) {
+  const int across = std::abs(gx), along = std::abs(gy);
+  const int major = std::max(across, along), minor = std::min(across, along);
+  const auto choose = [](int mask, int ifSet, int ifClear) {
+    return (ifSet & mask) | (ifClear & ~mask);
+  };
+  const auto rise = [&](int toRight, int toBelow) {
+    const int side =
+        choose(-(across >= along), choose(toRight, right, left), choose(toBelow, down, up));
+    const int corner =
+        choose(toBelow, choose(toRight, downRight, downLeft), choose(toRight, upRight, upLeft));
+    return (side - centre) * major + (corner - side) * minor;
+  };
+  const bool isRidge = (rise(gx >> 31, gy >> 31) < 0) & (rise(~gx >> 31, ~gy >> 31) <= 0);
+  return uint16_t(centre | isRidge * kRidge);
+};
 
 // Works on tiles, so that all steps stay in the cache.
 class RidgeFinder {
@@ -89,31 +83,29 @@ class RidgeFinder {
       : image_(image),
         taps_(taps),
         reach_(int(taps.gaussian.size()) / 2),
-        step_(kSide + 2 * reach_),
-        grey_(size_t(step_) * step_),
-        smooth_(grey_.size()),
-        results_(3 * kSide * kSide) {}
+        grey_(kWidth + DivideRoundingUp(2 * reach_, 8) * 8, kHeight + 2 * reach_, /*margin=*/0),
+        smooth_(grey_.plane().width, grey_.plane().height, /*margin=*/0),
+        results_(kWidth, 3 * kHeight, /*margin=*/0) {}
 
   void Run(Plane<uint16_t> ridges, int begin, int end) {
     for (int top = begin, height; top < end; top += height) {
-      height = std::min(kSide - 2, end - top);
+      height = std::min(kHeight - 2, end - top);
       for (int left = 0, width; left < ridges.width; left += width) {
-        width = std::min(kSide - 2, ridges.width - left);
+        width = std::min(kWidth - 2, ridges.width - left);
         RunTile(left - 1, top - 1, ridges.part(left, top, width, height));
       }
     }
   }
 
  private:
-  static constexpr int kSide = 128;  // of a tile, with the ring of neighbours around it
+  // Of a tile, with the ring of neighbours around it. Its rows start on cache lines.
+  static constexpr int kWidth = 256, kHeight = 64;
 
   void RunTile(int left, int top, Plane<uint16_t> out) {
     const int width = out.width + 2, height = out.height + 2, more = 2 * reach_;
-    const Plane<double> grey{grey_.data(), step_, width + more, height + more};
-    const Plane<double> smooth{smooth_.data(), step_, grey.width, grey.height};
-    const auto result = [&](int i) {
-      return Plane<int32_t>{&results_[i * kSide * kSide], kSide, width, height};
-    };
+    const Plane<double> grey = grey_.plane().part(0, 0, width + more, height + more);
+    const Plane<double> smooth = smooth_.plane().part(0, 0, grey.width, grey.height);
+    const auto result = [&](int i) { return results_.plane().part(0, i * kHeight, width, height); };
     const Plane<int32_t> gx = result(0), gy = result(1), magnitudes = result(2);
 
     Load(left - reach_, top - reach_, grey);
@@ -126,10 +118,10 @@ class RidgeFinder {
       return std::min<int32_t>(int32_t(std::sqrt(x * x + y * y)), kMagnitude);
     };
     MapPixels(magnitudes, length, gx, gy);
-    const auto inner = [&](Plane<int32_t> plane) {
-      return plane.part(1, 1, out.width, out.height);
-    };
-    MarkRidges(inner(gx), inner(gy), inner(magnitudes), out);
+    const auto at = [&](int x, int y) { return magnitudes.part(x, y, out.width, out.height); };
+    MapPixels(out, kRidgeCell, gx.part(1, 1, out.width, out.height),
+              gy.part(1, 1, out.width, out.height), at(0, 0), at(1, 0), at(2, 0), at(0, 1),
+              at(1, 1), at(2, 1), at(0, 2), at(1, 2), at(2, 2));
   }
 
   // Beyond the image lie its nearest pixels.
@@ -147,9 +139,9 @@ class RidgeFinder {
 
   Plane<const uint8_t> image_;
   const Taps& taps_;
-  int reach_, step_;
-  std::vector<double> grey_, smooth_;
-  std::vector<int32_t> results_;
+  int reach_;
+  PaddedPlane<double> grey_, smooth_;
+  PaddedPlane<int32_t> results_;
 };
 
 // The magnitude below which `fraction` of the pixels lie, rounded up to a bin.

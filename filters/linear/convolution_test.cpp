@@ -48,6 +48,7 @@ TEST(Convolution, EveryKindOfKernelInEveryType) {
     bool roundsToNearest = false;
   } cases[] = {{"whole", {3, 1, {1, 2, 1}}, 4, true},
                {"even", {2, 4, {1, 2, 3, 4, -5, 6, 7, 8}}, -16, true},
+               {"beyond 15 bits", {3, 1, {-60, 128, 60}}, 128, true},
                {"beyond 32 bits", {3, 1, {1 << 20, 1 << 21, 1 << 20}}, 1 << 22, true},
                {"fractional weight", {1, 3, {0.5, 1, 0.5}}, 2},
                {"fractional divisor", {3, 1, {1, 0, -1}}, 0.5},

@@ -21,15 +21,7 @@ void PrepareWindowSource(GRImage_struct* source, int reach, BorderMethod method)
   ThrowUnless(source, kNotAnImage);
   ThrowUnless(IsGrey(source->type), kTypeNotSupported);
   ThrowUnless(reach <= source->border, kBorderTooSmall);
-  switch (method) {
-    case BorderMethod::kMirror:
-      return ThrowIfError(MirrorBorder(source));
-    case BorderMethod::kCopy:
-      return ThrowIfError(CopyBorder(source));
-    case BorderMethod::kClear:
-      return ThrowIfError(ClearBorder(source));
-  }
-  throw kBadBorderMethod;
+  ThrowIfError(FillBorderBy(source, method));
 }
 
 void FilterUnderMask(const GRImage_struct* source, const GRImage_struct* mask,

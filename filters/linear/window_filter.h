@@ -3,9 +3,8 @@
 
 #include <algorithm>
 
+#include "operators/access/borders.h"
 #include "operators/pixelwise/masked_transform.h"
-
-enum class BorderMethod { kMirror = 0, kCopy = 1, kClear = 2 };
 
 // Checks that the source is grey and has a border of `reach` pixels, and fills that.
 void PrepareWindowSource(GRImage_struct* source, int reach,

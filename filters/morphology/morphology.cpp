@@ -99,6 +99,13 @@ void CombineGrey(GRImage_struct* result, Rule rule, const GRImage_struct* operan
   ForGreyType(result->type, [&]<class P>(P) { Combine<P>(result, rule, operand); });
 }
 
+// The operations that binary and grey images share; any other is the opening.
+void RunSingleChain(Passes& passes, GRImage_struct* result, int operation, int count) {
+  if (operation == MorphDilation) return passes.Run(kDilation, result, count);
+  if (operation == MorphErosion) return passes.Run(kErosion, result, count);
+  passes.Run(operation == MorphClosing ? kClosing : kOpening, result);
+}
+
 void HitOrMiss(GRImage_struct* source, GRImage_struct* result, const StructuringElement& element,
                Passes& passes) {
   passes.Run(kErosion, result);
@@ -118,12 +125,6 @@ void RunBinary(GRImage_struct* source, GRImage_struct* result, const Structuring
       passes.Run(kCloseOpenClose, result);
       passes.Run(kOpenCloseOpen, passes.Other());
       return Combine<PixelU8>(result, kSmaller, passes.Other());
-    case MorphClosing:
-      return passes.Run(kClosing, result);
-    case MorphDilation:
-      return passes.Run(kDilation, result, count);
-    case MorphErosion:
-      return passes.Run(kErosion, result, count);
     case MorphGradient:
       passes.Run(kDilation, result);
       passes.Run(kErosion, passes.Other());
@@ -136,8 +137,6 @@ void RunBinary(GRImage_struct* source, GRImage_struct* result, const Structuring
       return Combine<PixelU8>(result, secondOnly, source);
     case MorphHitOrMiss:
       return HitOrMiss(source, result, element, passes);
-    case MorphOpening:
-      return passes.Run(kOpening, result);
     case MorphProperClosing:
       passes.Run(kOpenCloseOpen, result);
       return Combine<PixelU8>(result, either, source);
@@ -150,6 +149,8 @@ void RunBinary(GRImage_struct* source, GRImage_struct* result, const Structuring
     case MorphThinning:
       HitOrMiss(source, result, element, passes);
       return Combine<PixelU8>(result, secondOnly, source);
+    default:
+      return RunSingleChain(passes, result, operation, count);
   }
 }
 
@@ -162,12 +163,6 @@ void RunGrey(GRImage_struct* source, GRImage_struct* result, const StructuringEl
       CombineGrey(result, kSmaller, source);
       passes.Run(kOpenCloseOpen, passes.Other());
       return CombineGrey(result, kLarger, passes.Other());
-    case MorphClosing:
-      return passes.Run(kClosing, result);
-    case MorphDilation:
-      return passes.Run(kDilation, result, count);
-    case MorphErosion:
-      return passes.Run(kErosion, result, count);
     case MorphProperClosing:
       passes.Run(kOpenCloseOpen, result);
       return CombineGrey(result, kLarger, source);
@@ -177,7 +172,7 @@ void RunGrey(GRImage_struct* source, GRImage_struct* result, const StructuringEl
       passes.Run(kCloseOpenClose, result);
       return CombineGrey(result, kSmaller, source);
     default:
-      return passes.Run(kOpening, result);
+      return RunSingleChain(passes, result, operation, count);
   }
 }
 

@@ -32,7 +32,8 @@ typedef enum SkeletonMethod_enum {
   OVRA_SKELETON_OF_BACKGROUND = 2 /* closed lines between the particles and around the image */
 } SkeletonMethod_enum;
 
-/* Thins to lines of 1 on 0, until nothing changes. The source needs a border. */
+/* Thins to lines of 1 on 0, until nothing changes; a small knot may stay where many lines meet.
+ * The source needs a border. */
 OVRA_API int ovraSkeleton(GRImage_struct* destination, const GRImage_struct* source, int method);
 
 /* The Euclidean distance to the nearest pixel of 0, truncated and limited to the type; rarely it is

@@ -2,22 +2,17 @@
 
 #include "frame/calls/export.h"
 #include "gw/borders.h"
-#include "ovra/borders.h"
+#include "operators/access/borders.h"
 
 namespace {
 
 constexpr uint32_t kWidestBorder = 50;
 
-Status FillBorderBy(GRImage_struct* image, uint32_t method) {
-  if (method == OVRA_BORDER_MIRROR) return MirrorBorder(image);
-  return method == OVRA_BORDER_COPY ? CopyBorder(image) : ClearBorder(image);
-}
-
 }  // namespace
 
 extern "C" int ovraFillBorder(GRImage_struct* image, uint32_t method) {
   return CCall(342, {Write(image), Require(method <= OVRA_BORDER_CLEAR, kBadBorderMethod)},
-               [&] { return FillBorderBy(image, method); });
+               [&] { return FillBorderBy(image, BorderMethod(method)); });
 }
 
 extern "C" int ovraGetBorderSize(const GRImage_struct* image, int32_t* border) {
@@ -32,7 +27,9 @@ extern "C" int ovraSetBorderSize(GRImage_struct* image, uint32_t border) {
 
 extern "C" void GW_ImageBorderOperation(GW_GRImage_struct* image, uint32_t method,
                                         GW_Error_struct* error) {
-  GWCall(88, error, {Write(image)}, [&](auto* to) { return FillBorderBy(to, method); });
+  GWCall(88, error, {Write(image)}, [&](auto* to) {
+    return FillBorderBy(to, BorderMethod(std::min<uint32_t>(method, OVRA_BORDER_CLEAR)));
+  });
 }
 
 extern "C" void GW_ImageBorderSize(GW_GRImage_struct* image, int32_t* border, int32_t set,

@@ -52,16 +52,32 @@ void ConvolveIn16Bits(Plane<const uint8_t> in, Plane<uint8_t> out, Plane<const i
 template <class Real>
 constexpr Real kExactBelow = 1 / std::numeric_limits<Real>::epsilon();
 
+template <class T, class Real>
+auto QuotientRule(Real divisor, QuotientRounding rounding) {
+  // Added to this, a number loses its fraction to the nearest even.
+  const Real shift = rounding == QuotientRounding::kNearestEven ? kExactBelow<Real> * 3 / 2 : 0;
+  return [=](Real sum) {
+    const Real quotient = Limited<Real>(sum / divisor, kLowest<T>, kHighest<T>);
+    return T(int32_t(quotient + shift - shift));
+  };
+}
+
 template <class Real, class T>
 void ConvolveIn(Plane<const T> in, Plane<T> out, Plane<const int32_t> weights, Real divisor,
                 QuotientRounding rounding) {
-  // Added to this, a number loses its fraction to the nearest even.
-  const Real shift = rounding == QuotientRounding::kNearestEven ? kExactBelow<Real> * 3 / 2 : 0;
   FoldWindows(in, out, TapsOf<Real>(weights, in.step, ZeroWeights::kSkip), Real{0}, kMultiplyAdd,
-              [=](Real sum) {
-                const Real quotient = Limited<Real>(sum / divisor, kLowest<T>, kHighest<T>);
-                return T(int32_t(quotient + shift - shift));
-              });
+              QuotientRule<T>(divisor, rounding));
+}
+
+// Sums that span less than 2^16 fit in lanes of 16 bits when they count from the lowest.
+void ConvolveFromLowestSum(Plane<const uint8_t> in, Plane<uint8_t> out,
+                           Plane<const int32_t> weights, float divisor, QuotientRounding rounding) {
+  const auto taps = TapsOf<uint16_t>(weights, in.step, ZeroWeights::kSkip);
+  int lowest = 0;
+  for (const auto& tap : taps) lowest += std::min<int>(int16_t(tap.weight), 0) * UINT8_MAX;
+  const auto quotient = QuotientRule<uint8_t>(divisor, rounding);
+  FoldWindows(in, out, taps, uint16_t(-lowest), kMultiplyAdd,
+              [=](uint16_t sum) { return quotient(float(sum + lowest)); });
 }
 
 }  // namespace
@@ -74,6 +90,7 @@ void Convolve(Plane<const T> in, Plane<T> out, Plane<const int32_t> weights, int
     if (largest <= INT16_MAX && divisor > 0) {
       return ConvolveIn16Bits(in, out, weights, uint16_t(divisor), rounding);
     }
+    if (largest <= UINT16_MAX) return ConvolveFromLowestSum(in, out, weights, divisor, rounding);
   }
   if (largest < kExactBelow<float>) return ConvolveIn<float>(in, out, weights, divisor, rounding);
   if (largest < kExactBelow<double>) return ConvolveIn<double>(in, out, weights, divisor, rounding);

@@ -102,21 +102,24 @@ struct Plan {
   }
 };
 
+template <Extreme kExtreme, class T>
+constexpr T kNeutral = kExtreme == Extreme::kMaximum ? kBottom<T> : kTop<T>;
+
 // The last block overlaps the one before it.
 template <int kLanes, Extreme kExtreme, class T>
 KERNEL_INLINE void FoldRowsInBlocks(std::span<const T* const> rows, std::span<T> out, T ceiling) {
   for (size_t next = 0; next < out.size(); next += kLanes) {
     const size_t left = std::min(next, out.size() - kLanes);
     T best[kLanes];
-    LANES for (int x = 0; x < kLanes; ++x) {
-      best[x] = kExtreme == Extreme::kMaximum ? kBottom<T> : kTop<T>;
-    }
-    for (const T* row : rows) {
+    LANES for (int x = 0; x < kLanes; ++x) best[x] = kNeutral<kExtreme, T>;
+    size_t i = 0;
+    do {  // a loop that might not run would take `best` out of the registers
+      const T* const row = rows[i];
       LANES for (int x = 0; x < kLanes; ++x) {
         const T pixel = row[left + x], soFar = best[x];
         best[x] = (kExtreme == Extreme::kMaximum ? pixel > soFar : pixel < soFar) ? pixel : soFar;
       }
-    }
+    } while (++i < rows.size());
     LANES for (int x = 0; x < kLanes; ++x) out.data()[left + x] = std::min(best[x], ceiling);
   }
 }
@@ -124,6 +127,8 @@ KERNEL_INLINE void FoldRowsInBlocks(std::span<const T* const> rows, std::span<T>
 template <Extreme kExtreme, class T>
 KERNEL void FoldRows(std::span<const T* const> rows, std::span<T> out, T ceiling) {
   constexpr int kLanes = 256 / sizeof(T);
+  if (rows.empty())
+    return std::fill(out.begin(), out.end(), std::min(kNeutral<kExtreme, T>, ceiling));
   if (out.size() >= kLanes) return FoldRowsInBlocks<kLanes, kExtreme>(rows, out, ceiling);
   if (out.size() >= 32) return FoldRowsInBlocks<32, kExtreme>(rows, out, ceiling);
   FoldRowsInBlocks<1, kExtreme>(rows, out, ceiling);
