@@ -1,13 +1,16 @@
 #include <initializer_list>
 
 #include "COMSupport/class_factory.h"
+#include "calibration/storage/extra_info.h"
+#include "geometricmatching/contours/contour.h"
 #include "threshold/defectmap/score_map.h"
 #include "threshold/flatfield/correction_table.h"
-#include "geometricmatching/contours/contour.h"
 
 HRESULT RegisterExtraInfoClassFactories(bool registering) {
   // A line `ClassOf<T>(),` for each class that is read from files or cloned with an image.
   const std::initializer_list<ComClass> classes = {
+      ClassOf<CalibrationExtraInfo>(),
+      ClassOf<CalibrationExtraInfo2>(),
       ClassOf<FlatFieldCorrectionExtraInfo>(),
       ClassOf<ScoreMapExtraInfo>(),
       ClassOf<GeometricMatching::ContourExtraInfo>(),

@@ -1,6 +1,15 @@
+// Giving one image the calibration of another. The two then share it.
 #pragma once
 
 #include "platform/services/images/images.h"
+
+// As an offset: none, between images of one size.
+inline constexpr Point_struct kNoCalibrationOffset = {-1, -1};
+
+// `offset` is where the destination's pixel (0, 0) lies in the image that was calibrated; the
+// source's own offset plays no part. Fails with kNotCalibrated or kSizesDiffer.
+Status CopyCalibrationInfoImpl(GRImage_struct* destination, const GRImage_struct* source,
+                               Point_struct offset);
 
 // Gives `destination` the source's calibration, moved so that its pixel (0, 0) is `corner` of the
 // source, or the source's pixel nearest to that. Without a calibration nothing happens.

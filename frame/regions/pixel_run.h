@@ -13,6 +13,12 @@ struct PixelRun {
 // In raster order; runs of one row have a gap between them.
 using PixelRuns = std::span<const PixelRun>;
 
+inline int64_t PixelCountOf(PixelRuns runs) {
+  int64_t count = 0;
+  for (const PixelRun& run : runs) count += run.length();
+  return count;
+}
+
 // Of a particle: then it has neither holes nor branches.
 inline bool HasOneRunPerRow(PixelRuns particle) {
   return std::ssize(particle) == particle.back().y - particle.front().y + 1;

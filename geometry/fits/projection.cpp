@@ -7,7 +7,7 @@
 
 namespace {
 
-ProjectiveMatrix SolveProjection(std::span<const PointDouble> from,
+ProjectiveMatrix SolveProjection(LinearSolver solve, std::span<const PointDouble> from,
                                  std::span<const PointDouble> to) {
   DenseMatrix system(2 * int(from.size()), 8);
   DenseVector targets(2 * from.size());
@@ -29,7 +29,7 @@ ProjectiveMatrix SolveProjection(std::span<const PointDouble> from,
     for (int i = 0; i < system.rows(); ++i) system(i, j) /= scales[j];
   }
   ProjectiveMatrix matrix;
-  ThrowIfError(SolveLinearLeastSquares(system, targets, std::span(matrix).first(8)));
+  solve(system, targets, std::span(matrix).first(8));
   for (int j = 0; j < 8; ++j) matrix[j] /= scales[j];
   matrix[8] = 1;
   return matrix;
@@ -47,15 +47,21 @@ Status CheckInverse3x3(const ProjectiveMatrix& a, const ProjectiveMatrix& b) {
 
 }  // namespace
 
+PerspectiveMapping EstimateProjectionWith(LinearSolver solve, std::span<const PointDouble> first,
+                                          std::span<const PointDouble> second) {
+  ThrowUnless(first.size() >= 4 && first.size() == second.size(), kCalibrationTooFewPoints);
+  const ProjectiveMatrix backward = SolveProjection(solve, second, first);
+  ProjectiveMatrix forward = backward;
+  ThrowUnless(InvertMatrix3x3({forward.data(), 3, 3}) != 0, kNoSolution);
+  ThrowIfError(CheckInverse3x3(forward, backward));
+  return {forward, backward};
+}
+
 Status EstimateProjectionFromPointPairs(std::span<const PointDouble> first,
                                         std::span<const PointDouble> second,
                                         PerspectiveMapping& mapping) {
-  return StatusOf([&] {
-    ThrowUnless(first.size() >= 4 && first.size() == second.size(), kCalibrationTooFewPoints);
-    const ProjectiveMatrix backward = SolveProjection(second, first);
-    ProjectiveMatrix forward = backward;
-    ThrowUnless(InvertMatrix3x3({forward.data(), 3, 3}) != 0, kNoSolution);
-    ThrowIfError(CheckInverse3x3(forward, backward));
-    mapping = {forward, backward};
-  });
+  const auto solve = [](ConstMatrixView a, std::span<const double> b, std::span<double> x) {
+    ThrowIfError(SolveLinearLeastSquares(a, b, x));
+  };
+  return StatusOf([&] { mapping = EstimateProjectionWith(solve, first, second); });
 }

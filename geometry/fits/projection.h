@@ -4,7 +4,9 @@
 #include <array>
 #include <span>
 
+#include "geometry/solvers/matrix.h"
 #include "ovra/types.h"
+#include "platform/function_ref.h"
 #include "platform/kernels/kernel.h"
 #include "platform/services/runtime/status.h"
 
@@ -27,3 +29,9 @@ struct PerspectiveMapping {
 Status EstimateProjectionFromPointPairs(std::span<const PointDouble> first,
                                         std::span<const PointDouble> second,
                                         PerspectiveMapping& mapping);
+
+// The same with another solver of A x = b, whose rows 2 i and 2 i + 1 are the two coordinates of
+// first point i. Failures are thrown.
+using LinearSolver = FunctionRef<void(ConstMatrixView, std::span<const double>, std::span<double>)>;
+PerspectiveMapping EstimateProjectionWith(LinearSolver solve, std::span<const PointDouble> first,
+                                          std::span<const PointDouble> second);

@@ -1,0 +1,97 @@
+#include "calibration/correction/correct.h"
+
+#include "calibration/correction/resample.h"
+#include "calibration/correction/table.h"
+#include "calibration/models/axes.h"
+#include "calibration/setters.h"
+
+using namespace Calibration;
+
+namespace {
+
+// The part of the table that holds the region.
+Rect_struct WindowOf(const CalibrationData& data, const Region& region) {
+  const CorrectionTable& table = data.table;
+  if (!region) return {0, 0, table.rows, table.columns};
+  const Box bounds = MapRegionBounds(data, region);
+  const PointDouble low = UnscalePointByMapping(table.mapping, bounds.low);
+  const PointDouble high = UnscalePointByMapping(table.mapping, bounds.high);
+  const int left = std::max(0, Saturate<int32_t>(low.x)),
+            top = std::max(0, Saturate<int32_t>(low.y));
+  const int right = std::min(table.columns - 1, Saturate<int32_t>(high.x));
+  const int bottom = std::min(table.rows - 1, Saturate<int32_t>(high.y));
+  ThrowUnless(left <= right && top <= bottom, kCalibrationBadRegion);
+  return {top, left, bottom - top + 1, right - left + 1};
+}
+
+// The corrected image shows the plane, on which the source's coordinate system still has its place.
+void PlaceAxesOnPlane(const CalibrationData& source, const CorrectionMapping& lattice,
+                      CalibrationData& result) {
+  const AxisTransform& axes = source.mapping.transform;
+  const PointDouble origin =
+      source.mapping.HasLearntPlane()
+          ? axes.origin
+          : PointDouble{axes.origin.x * axes.scale.x, axes.origin.y * axes.scale.y};
+  const auto [unused, angle, direction] = axes.axis;
+  result.kind = Kind::kSimple;
+  PlaceAxes(result,
+            {UnscalePointByMapping(lattice, origin), direction ? angle : -angle, direction});
+  if (source.IsInImage(source.axisReference)) {
+    result.axisReference = UnscalePointByMapping(
+        lattice, source.mapping.FromPixel(source.axisReference, Frame::kPlane));
+  }
+  result.correctionFrame = Frame::kPlane;
+}
+
+CalibrationData CalibrationOfCorrected(const CalibrationData& source, const Rect_struct& window) {
+  const CorrectionMapping lattice = {
+      ScalePointByMapping(source.table.mapping, PixelCentre({window.left, window.top})),
+      source.table.mapping.scale};
+  CalibrationData result = source.modelBased ? CalibrationData::NewModel() : CalibrationData();
+  result.grid = {
+      ToDouble(ToFloat(lattice.scale)), source.grid.unit, 0, 0, window.width, window.height};
+  if (source.correctionFrame == Frame::kPlane) {
+    PlaceAxesOnPlane(source, lattice, result);
+    return result;
+  }
+  result.kind = Kind::kCorrected;
+  result.mapping.corrected = {lattice.origin, lattice.scale.x, source.grid.unit};
+  result.table = {window.width, window.height, lattice, nullptr};
+  result.SetErrors({.map = nullptr, .statistics = source.errors->Peek().statistics});
+  return result;
+}
+
+}  // namespace
+
+Status CorrectCalibratedImageImpl(GRImage_struct* destination, const GRImage_struct* source,
+                                  const ROI_struct* roi, float greyFill, uint32_t colourFill,
+                                  uint32_t interpolation) {
+  return StatusOf([&] {
+    ThrowUnless(destination->type == source->type, kTypesDiffer);
+    const ImageCalibration calibration = Required(GetAnyCalibrationData(source));
+    const CalibrationData& data = *calibration;
+    ThrowUnless(data.kind != Kind::kNone, kNotCalibrated);
+    ThrowUnless(interpolation <= 1, kBadInterpolation);
+    ThrowUnless(data.kind != Kind::kCorrected, kImageAlreadyCorrected);
+    ThrowUnless(source->width == data.grid.width && source->height == data.grid.height,
+                kSizesDiffer);
+    ThrowUnless(HasPixels(source), kNoPixels);
+    if (GetROIContourCount(roi) > 0) {
+      ValidateCalibrationROI(roi, source->width, source->height);
+      ThrowUnless(IsRectInsideCorrectionRegion(data, roi->bounds), kCalibrationBadRegion);
+    }
+    ThrowUnless(!IsOneOf<PixelComplex, PixelRGBU64>(source->type), kTypeNotSupported);
+    const Region region = MakeRegion(roi);
+    const Rect_struct window = WindowOf(data, region);
+    CalibrationData result = CalibrationOfCorrected(data, window);
+
+    std::optional<AutoGRImage> spare;
+    const GRImage_struct* pixels = ApartFrom(destination, source, spare);
+    ThrowIfError(ResizeImage(destination, window.width, window.height));
+    ResampleCorrected(data,
+                      {{window.left, window.top}, interpolation == 1, greyFill, colourFill, region},
+                      pixels, destination);
+    AttachCalibration(destination, std::move(result), calibration.offset);
+    SetImageScale(destination, data.grid.unit, data.table.mapping.scale);
+  });
+}

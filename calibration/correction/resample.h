@@ -1,0 +1,21 @@
+// The pixels of a corrected image.
+#pragma once
+
+#include "calibration/data.h"
+
+namespace Calibration {
+
+struct Resampling {
+  Point_struct corner;  // the pixel of the whole corrected image that the destination starts with
+  bool bilinear;
+  float greyFill;
+  uint32_t colourFill;
+  Region roi;
+};
+
+// Writes all of `destination`, which lies within the table and is not the source. Both are of one
+// type: grey, RGB32 or HSL32. Runs on all cores.
+void ResampleCorrected(const CalibrationData& data, const Resampling& resampling,
+                       const GRImage_struct* source, GRImage_struct* destination);
+
+}  // namespace Calibration

@@ -1,0 +1,142 @@
+#include "calibration/learning/dots.h"
+
+#include <set>
+
+#include "calibration/models/scatter.h"
+#include "operators/pixelwise/threshold.h"
+#include "particles/encoding/encoding.h"
+#include "platform/services/regions/angles.h"
+
+namespace Calibration {
+namespace {
+
+GridDot DotOf(PixelRuns runs) {
+  PointDouble sum = {0, 0};
+  RectBounds bounds = {INT32_MAX, runs.front().y, 0, runs.back().y + 1};
+  for (const PixelRun& run : runs) {
+    sum = sum + run.length() * PointDouble{(run.begin + run.end - 1) / 2.0, double(run.y)};
+    bounds.left = std::min(bounds.left, run.begin);
+    bounds.right = std::max(bounds.right, run.end);
+  }
+  return {sum / double(PixelCountOf(runs)), bounds};
+}
+
+// One direction of the grid, at the dot in the middle.
+struct GridAxis {
+  PointDouble unit;
+  double ratio;  // its spacing over the other's, as a whole number of at least 1
+};
+
+struct GridBasis {
+  GridAxis x, y;
+  double spacing;  // the lesser one
+};
+
+GridBasis EstimateGridBasis(const Points& dots, const PointIndex& index, PointDouble seed) {
+  constexpr double kPerpendicular = 0.09;
+  const auto unitTo = [&](const Neighbour& n) {
+    return (dots[n.index] - seed) / std::sqrt(n.squaredDistance);
+  };
+  const Neighbour nearest = index.Around(seed, 1)[0];
+  ThrowUnless(nearest.squaredDistance > 0, kCalibrationTooFewPoints);
+  // The nearest dot that lies across the way to that one, or else the one that does so best.
+  std::pair<double, Neighbour> across = {kTop<double>, nearest};
+  for (uint32_t i = 0; i < dots.size(); ++i) {
+    const Neighbour other = {SquaredLength(dots[i] - seed), i};
+    if (other.squaredDistance == 0 || i == nearest.index) continue;
+    const double cosine = std::abs(Dot(unitTo(nearest), unitTo(other)));
+    across = std::min(across, {cosine < kPerpendicular ? 0 : cosine, other});
+  }
+  const double spacing = std::sqrt(nearest.squaredDistance);
+  GridAxis x = {unitTo(nearest), 1};
+  GridAxis y = {unitTo(across.second),
+                std::round(std::sqrt(across.second.squaredDistance) / spacing)};
+  if (!(std::abs(x.unit.x) > std::abs(x.unit.y))) std::swap(x, y);
+  if (x.unit.x < 0) x.unit = -1 * x.unit;
+  if (y.unit.y < 0) y.unit = -1 * y.unit;
+  return {x, y, spacing};
+}
+
+// Calls link(dot, step) for the nearest dot in each of the four directions, unless it is too far.
+void ForGridNeighbours(const Points& dots, const PointIndex& index, const GridBasis& basis,
+                       PointDouble from, auto link) {
+  constexpr double kMostStretch = 1.8;
+  static const double kWithinCone = std::cos(ToRadians(20));
+  const double wanted = 2 * std::max(basis.x.ratio, basis.y.ratio) + 6;
+  const auto neighbours = index.Around(from, size_t(std::min(wanted, double(dots.size()))));
+  const double limit =
+      kMostStretch * std::min(basis.spacing, std::sqrt(neighbours[0].squaredDistance));
+  bool taken[2][2] = {};
+  for (const auto [squaredDistance, dot] : neighbours) {
+    const double distance = std::sqrt(squaredDistance);
+    const auto along = [&, d = dots[dot] - from](const GridAxis& axis) {
+      return Dot(axis.unit, d);
+    };
+    const bool inColumn = std::abs(along(basis.y)) > kWithinCone * distance;
+    const GridAxis& axis = inColumn ? basis.y : basis.x;
+    if (!(std::abs(along(axis)) > kWithinCone * distance)) continue;
+    const int sign = along(axis) > 0 ? 1 : -1;
+    if (std::exchange(taken[inColumn][sign > 0], true) || distance > axis.ratio * limit) continue;
+    link(dot, inColumn ? Point_struct{0, sign} : Point_struct{sign, 0});
+  }
+}
+
+}  // namespace
+
+std::vector<GridDot> ExtractGridDots(const GRImage_struct* image, const ROI_struct* roi,
+                                     DotRange range, bool filter) {
+  constexpr double kNeverASpeck = 6 * std::numbers::pi * std::numbers::pi;
+  ThrowUnless(IsInteger(image->type), kTypeNotSupported);
+  const AutoGRImage binary(image->type);
+  ThrowIfError(ThresholdImpl(image, binary, {range.minimum, range.maximum, 1, true}));
+  const ParticleEncoding encoding(binary, {.roi = roi, .rejectBorder = filter});
+  const ParticleRuns& particles = encoding.particles();
+  double total = 0;
+  for (int32_t i = 0; i < particles.count(); ++i) total += double(PixelCountOf(particles[i]));
+  const double least = filter ? std::min(total / particles.count() / 4, kNeverASpeck) : 0;
+  std::vector<GridDot> dots;
+  for (int32_t i = 0; i < particles.count(); ++i) {
+    if (double(PixelCountOf(particles[i])) >= least) dots.push_back(DotOf(particles[i]));
+  }
+  return dots;
+}
+
+PointPairList AssignGridPositions(const std::vector<GridDot>& found, PointDouble step) {
+  struct Place {
+    uint32_t dot;
+    int column, row;
+  };
+  Points dots;
+  for (const GridDot& dot : found) dots.push_back(dot.centre);
+  const PointIndex index(dots);
+  const uint32_t seed = index.Nearest(Scatter(dots).mean).index;
+  const GridBasis basis = EstimateGridBasis(dots, index, dots[seed]);
+  std::vector<Place> places = {{seed, 0, 0}};
+  std::set<std::pair<int, int>> used = {{0, 0}};
+  std::vector<bool> placed(dots.size());
+  placed[seed] = true;
+
+  PointPairList pairs;
+  for (size_t next = 0; next < places.size(); ++next) {
+    const Place from = places[next];
+    pairs.Add(dots[from.dot], {from.column * step.x, from.row * step.y});
+    ForGridNeighbours(dots, index, basis, dots[from.dot], [&](uint32_t dot, Point_struct move) {
+      const Place to = {dot, from.column + move.x, from.row + move.y};
+      if (placed[dot] || !used.emplace(to.column, to.row).second) return;
+      placed[dot] = true;
+      places.push_back(to);
+    });
+  }
+  return pairs;
+}
+
+void NormalizeRealOrigin(PointPairList& pairs) {
+  PointDouble origin = pairs.real.front();
+  for (const PointDouble& p : pairs.real) {
+    const bool level = std::abs(p.x - origin.x) < std::numeric_limits<double>::epsilon();
+    if (level ? p.y < origin.y : p.x < origin.x) origin = p;
+  }
+  for (PointDouble& p : pairs.real) p = p - origin;
+}
+
+}  // namespace Calibration

@@ -1,0 +1,25 @@
+// Finding and numbering the dots of a target. Failures are thrown.
+#pragma once
+
+#include "calibration/data.h"
+
+namespace Calibration {
+
+struct GridDot {
+  PointDouble centre;  // of its pixels
+  RectBounds bounds;
+};
+
+// The particles of a U8, I16 or U16 image whose grey values lie in `range`, cut to `roi`, which may
+// be null or empty. With `filter`, without specks and without those that touch the edge of either.
+std::vector<GridDot> ExtractGridDots(const GRImage_struct* image, const ROI_struct* roi,
+                                     DotRange range, bool filter);
+
+// Numbers at least three dots, spreading out from the one in the middle, which lies at (0, 0). Dots
+// that are no one's neighbour in a row or a column are left out.
+PointPairList AssignGridPositions(const std::vector<GridDot>& found, PointDouble step);
+
+// Moves the real-world origin to the first point of the leftmost column.
+void NormalizeRealOrigin(PointPairList& pairs);
+
+}  // namespace Calibration

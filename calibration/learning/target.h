@@ -1,0 +1,12 @@
+#pragma once
+
+#include "calibration/data.h"
+
+namespace Calibration {
+
+// As ovraCalibrationTargetToPoints2; `grey` may be null. Failures are thrown.
+PointPairList CalibrationTargetToPointsImpl(const GRImage_struct* dots, const GRImage_struct* grey,
+                                            const ROI_struct* roi, const CalibrationGrid& grid,
+                                            DotWindow window);
+
+}  // namespace Calibration

@@ -1,0 +1,17 @@
+// How far a learnt calibration can be trusted. An error map holds, in real-world units, the half
+// width of an interval in which a new measurement at that pixel is expected. Failures are thrown.
+#pragma once
+
+#include "calibration/data.h"
+
+namespace Calibration {
+
+// The quality of a first-generation calibration that was learnt from `pairs`, and its error map if
+// the options ask for one.
+ErrorReport ErrorsOfLearning(const CalibrationData& data, const PointPairList& pairs);
+
+// The map and the statistics of a model, worked out at the first call. There is no map when
+// nothing was learnt or the views are gone.
+ErrorReport ErrorsOfModel(const CalibrationData& data);
+
+}  // namespace Calibration

@@ -1,0 +1,117 @@
+#include "calibration/models/views.h"
+
+#include "calibration/lens/pose.h"
+#include "calibration/models/perspective.h"
+#include "platform/services/images/resample.h"
+
+namespace Calibration {
+namespace {
+
+enum ThumbnailType : uint32_t { kOfLensView, kOfPerspective, kOfMicroplanes };
+
+Plane<uint8_t> BytesOf(GRImage_struct* image) {
+  const int size = BytesPerPixel(image->type);
+  return {static_cast<uint8_t*>(BeginPixelWrite(image)), ptrdiff_t{image->pixelsPerLine} * size,
+          image->width * size, image->height};
+}
+
+// Null when the model has none of that type, but might have.
+const ImageSampleRecord* ViewOfThumbnail(const CalibrationData& data, uint32_t type,
+                                         uint32_t index) {
+  const Mapping& mapping = data.mapping;
+  if (!mapping.HasLens() && mapping.HasLearntPlane()) {
+    ThrowUnless(type == (mapping.microplane ? kOfMicroplanes : kOfPerspective),
+                kCalibrationTypeNotAvailable);
+    return data.PlaneView();
+  }
+  if (!mapping.HasLens()) return nullptr;
+  ThrowUnless(type != kOfMicroplanes, kCalibrationTypeNotAvailable);
+  if (type != kOfLensView) return type == kOfPerspective ? data.PlaneView() : nullptr;
+  ThrowUnless(index < data.views.size(), kCalibrationNoThumbnail);
+  return &data.views[index];
+}
+
+PointDouble CentreOfTarget(const CalibrationData& data, const ImageSampleRecord& view) {
+  const PointDouble onPlane = data.mapping.transform.origin;
+  if (onPlane.x == 0 && onPlane.y == 0) return {0, 0};
+  return view.pairs->real[PointIndex(view.pairs->pixels).Nearest(data.axis.origin).index];
+}
+
+}  // namespace
+
+std::shared_ptr<const Thumbnail> MakeThumbnail(const GRImage_struct* picture) {
+  constexpr double kLongerSide = 64;
+  if (!picture) return nullptr;
+  const double factor = std::max(1.0, std::max(picture->width, picture->height) / kLongerSide);
+  const int width = int(picture->width / factor + 0.5),
+            height = int(picture->height / factor + 0.5);
+  if (width == 0 || height == 0) return nullptr;
+  const AutoGRImage small(picture->type);
+  ThrowIfError(ResampleImpl(picture, small, nullptr, width, height, kResampleBilinear));
+  Thumbnail thumbnail = {small->type, uint32_t(height), uint32_t(width), {}};
+  const Plane<uint8_t> bytes = BytesOf(small);
+  for (int y = 0; y < height; ++y)
+    thumbnail.bytes.insert(thumbnail.bytes.end(), bytes.row(y), bytes.row(y) + bytes.width);
+  return std::make_shared<Thumbnail>(std::move(thumbnail));
+}
+
+void GetCalibrationThumbnailImpl(const CalibrationData& data, GRImage_struct* destination,
+                                 uint32_t type, uint32_t index) {
+  ThrowUnless(!data.compacted, kCalibrationNoLearningData);
+  const ImageSampleRecord* view = ViewOfThumbnail(data, type, index);
+  if (!view || (!view->thumbnail && !data.mapping.HasLens()))
+    ThrowIfError(ResizeImage(destination, 0, 0));
+  ThrowUnless(view, kCalibrationNoThumbnail);
+  if (!view->thumbnail) return;
+  const Thumbnail& thumbnail = *view->thumbnail;
+  ThrowIfError(ResizeAndCastImage(destination, thumbnail.columns, thumbnail.rows, thumbnail.type));
+  const Plane<uint8_t> bytes = BytesOf(destination);
+  for (int y = 0; y < bytes.height; ++y)
+    std::copy_n(&thumbnail.bytes[size_t(y) * bytes.width], bytes.width, bytes.row(y));
+}
+
+const ImageSampleRecord& GetImageSample(const CalibrationData& data, int32_t index) {
+  if (index == -1 && data.currentView) return *data.currentView;
+  ThrowUnless(size_t(index) < data.views.size(), kIndexOutOfRange);
+  return data.views[index];
+}
+
+Points ReprojectView(const CalibrationData& data, const ImageSampleRecord& view) {
+  const Lens& lens = data.mapping.lens;
+  if (lens.form != LensForm::kPolynomial) return {};
+  const PointDouble focal = data.camera.focalLength;
+  Points points = view.pairs->real;
+  for (PointDouble& p : points) {
+    const PointDouble seen = SeenFromCamera(view.pose, p);
+    p = PointDouble{focal.x * seen.x, focal.y * seen.y} + lens.centre;
+  }
+  lens.Distort(points);
+  return points;
+}
+
+ViewPose GetImageSamplePose(const CalibrationData& data, int32_t index) {
+  ThrowUnless(data.camera.valid, kCalibrationNoCameraModel);
+  const ImageSampleRecord& view = GetImageSample(data, index);
+  return index < 0 ? ComputeViewPose(data, *view.pairs) : view.pose;
+}
+
+CentredSample GetImageSamplePointsCentred(const CalibrationData& data, int32_t index) {
+  ThrowUnless(index >= 0, kIndexOutOfRange);
+  const ImageSampleRecord& view = GetImageSample(data, index);
+  CentredSample sample = {*view.pairs, Undistorted(data.mapping.lens, view.pairs->pixels),
+                          view.unit};
+  const PointDouble centre = CentreOfTarget(data, view);
+  for (PointDouble& p : sample.pairs.real) p = p - centre;
+  return sample;
+}
+
+ViewPose GetImageSamplePoseCentred(const CalibrationData& data, int32_t index) {
+  ViewPose pose = GetImageSamplePose(data, index);
+  if (index < 0) return pose;
+  const PointDouble centre = CentreOfTarget(data, data.views[index]);
+  for (int i = 0; i < 3; ++i)
+    pose.translation[i] += pose.rotation[3 * i] * centre.x + pose.rotation[3 * i + 1] * centre.y;
+  return pose;
+}
+
+}  // namespace Calibration

@@ -1,0 +1,37 @@
+// Non-linear least squares by Levenberg and Marquardt, for residuals that come in blocks: each
+// depends on the shared parameters and on its own. The work grows linearly with the blocks.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "geometry/solvers/matrix.h"
+#include "platform/function_ref.h"
+
+namespace Calibration {
+
+struct BlockProblem {
+  int sharedCount, ownCount;
+  std::vector<int> rowCounts;  // one for each block
+  // The most residuals that are left out as outliers; they are chosen anew after each good step.
+  double outlierPercent;
+};
+
+// Writes the residuals of a block and, unless `jacobian` is empty, their derivatives: a row for
+// each, by the shared parameters and then by the block's own.
+using BlockResiduals =
+    FunctionRef<void(size_t block, std::span<const double> shared, std::span<const double> own,
+                     std::span<double> residuals, MatrixView jacobian)>;
+
+// `parameters` are the shared ones, then those of each block; they end up no worse than they came.
+// It stops when the steps have fallen below `tolerance`, or below that share of the first cost if
+// `tightens` and that is less.
+struct MinimiserLimits {
+  int iterations;
+  double tolerance;
+  bool tightens;
+};
+void LevenbergMarquardtMinimize(const BlockProblem& problem, BlockResiduals residuals,
+                                const MinimiserLimits& limits, std::vector<double>& parameters);
+
+}  // namespace Calibration

@@ -1,0 +1,140 @@
+#include "ovra/files.h"
+#include "ovra/images.h"
+#include "platform/services/attachments/extra_info.h"
+#include "platform/services/attachments/stored_attachments.h"
+#include "testing/calibration_scene.h"
+#include "testing/checks.h"
+#include "testing/files.h"
+#include "testing/regions.h"
+
+namespace {
+
+constexpr TargetScene kSmall = {
+    .columns = 5, .rows = 4, .pitch = 12, .width = 80, .height = 60, .barrel = 0.04};
+
+TestImage WithLens(int form, auto learn) {
+  TestImage image = kSmall.Picture();
+  const DistortionOptions options = {form, 1, 1};
+  for (const double tilt : {-0.5, 0.1, 0.5}) {
+    TargetScene scene = kSmall;
+    scene.tiltX = tilt;
+    scene.tiltY = 0.4 - 3 * tilt * tilt;
+    const CallerResult<CameraParameters_struct> camera(
+        learn(image, image, SceneView(scene).points(), &options, 1));
+    EXPECT_EQ(camera->centreFixed, tilt != 0.5);
+  }
+  return image;
+}
+
+// Every kind of both generations.
+std::vector<TestImage> AllKinds() {
+  const CalibrationGrid grid = {10, 10, 3};
+  const CoordinateSystem system = {{30, 20}, 15, 0};
+  const AutoROI roi =
+      RegionOf({{OVRA_CONTOUR_RECT, {1, 1, 79, 59}}, {OVRA_CONTOUR_OVAL, {1, 1, 5, 5}, true}});
+  std::vector<TestImage> images(6, kSmall.Picture());
+  const CalibrationLearnOptions perspective = {0, 0, 2, 1, 1}, microplanes = {1, 1, 3, 0, 0};
+  const CorrectionLearnSetup setup = {0, OVRA_REGION_EITHER, 1};
+  SceneView view(kSmall);
+  EXPECT_TRUE(
+      ovraLearnCalibrationGrid(images[0], roi, &perspective, &grid, &system, nullptr, nullptr));
+  EXPECT_TRUE(
+      ovraLearnCalibrationGrid(images[1], roi, &microplanes, &grid, &system, nullptr, nullptr));
+  EXPECT_TRUE(ovraSetSimpleCalibration(images[2], 0, 0, &grid, &system));
+  EXPECT_TRUE(ovraSetSimpleCalibration2(images[3], &grid));
+  EXPECT_TRUE(ovraLearnPerspectiveCalibration(images[4], images[4], view.points()));
+  EXPECT_TRUE(ovraCalibrationCorrectionLearnSetup(images[4], &setup, roi));
+  EXPECT_TRUE(ovraLearnMicroPlaneCalibration(images[5], images[5], view.points()));
+  for (const int form : {0, 1}) {
+    for (const auto learn : {ovraLearnCameraModel, ovraLearnCameraModel2}) {
+      images.push_back(WithLens(form, learn));
+      images.push_back(images.back());
+      EXPECT_EQ(RemoveLumenoInfo2(images.back(), kInfoCameraIntrinsics), kSuccess);
+      EXPECT_TRUE(ovraCalibrationSetAxisInfo(images.back(), &system));
+      EXPECT_TRUE(ovraCalibrationCompactInformation(images.back()));
+    }
+  }
+  for (const int source : {0, 6}) {
+    EXPECT_TRUE(ovraCorrectCalibratedImage(images.emplace_back(), images[source], {0}, 0, nullptr));
+    EXPECT_TRUE(
+        ovraCopyCalibrationInfo2(images.emplace_back(OVRA_IMAGE_U8, 9, 9), images[source], {5, 7}));
+  }
+  return images;
+}
+
+// The results and flags of a lattice of points, there and back.
+std::vector<double> Conversions(const GRImage_struct* image) {
+  const ImageCalibrationView view(image);
+  std::vector<double> numbers;
+  for (int i = 0; i < 100; ++i) {
+    PointDouble point = {i % 10 * 8.5, i / 10 * 6.5};
+    for (const Towards direction : {Towards::kRealWorld, Towards::kPixels}) {
+      const bool valid = TransformPointByCalibration(point, view, direction, WorldUnits::kReal);
+      numbers.insert(numbers.end(), {point.x, point.y, double(valid)});
+    }
+  }
+  return numbers;
+}
+
+StoredAttachments Stored(const GRImage_struct* image) {
+  StoredAttachments stored;
+  EXPECT_EQ(SaveAttachments(image, &stored), kSuccess);
+  return stored;
+}
+
+TEST(StoredCalibration, EveryKindConvertsToTheSameBits) {
+  const TestFolder folder;
+  int number = 0;
+  for (const TestImage& image : AllKinds()) {
+    SCOPED_TRACE(number++);
+    const TestImage read;
+    ASSERT_TRUE(ovraWriteLumenoFile(image, folder / "a.png", nullptr));
+    ASSERT_EQ(Outcome(ovraReadLumenoFile(read, folder / "a.png", nullptr, nullptr)), kSuccess);
+    ASSERT_TRUE(ImageCalibrationView(read).IsCalibrated());
+    EXPECT_EQ(Conversions(read), Conversions(image));
+    EXPECT_EQ(Stored(read).objects[0].size(), Stored(image).objects[0].size());
+    EXPECT_EQ(ImageCalibrationView(read).GetAxisAngle(),
+              ImageCalibrationView(image).GetAxisAngle());
+  }
+}
+
+TEST(StoredCalibration, TheLayoutsAreFixed) {
+  constexpr size_t kHeader = 20;  // the class and its version
+  const TestImage image(OVRA_IMAGE_U8, 4, 4);
+  const auto versionAndSize = [&] {
+    const std::vector<uint8_t> bytes = Stored(image).objects.at(0);
+    return std::pair(bytes[18] << 16 | bytes[17] << 8, bytes.size() - kHeader);
+  };
+  ASSERT_TRUE(ovraSetSimpleCalibration(image, 1, 1, nullptr, nullptr));
+  EXPECT_EQ(versionAndSize(), std::pair(0x60000, size_t{240 + 56 + 16 * 24}));
+  ASSERT_TRUE(ovraCopyCalibrationInfo(image, image));
+  EXPECT_EQ(versionAndSize(), std::pair(0x85000, size_t{12 + 240 + 56 + 16 * 24}));
+  ASSERT_TRUE(ovraSetSimpleCalibration2(image, nullptr));
+  EXPECT_EQ(versionAndSize(), std::pair(0x110000, size_t{13 + 25 + 132 + 387 + 6}));
+}
+
+TEST(StoredCalibration, DamagedBytesGiveACodeOrSomethingUsable) {
+  std::mt19937 random(1);
+  const int trials = std::getenv("LONG") ? 1500 : 25;
+  for (const TestImage& image : AllKinds()) {
+    const StoredAttachments sound = Stored(image);
+    for (int trial = 0; trial < trials; ++trial) {
+      StoredAttachments damaged = sound;
+      std::vector<uint8_t>& bytes = damaged.objects[0];
+      const size_t near = 20 + random() % std::min<size_t>(700, bytes.size() - 20);
+      const size_t places[] = {near, bytes.size() + 19 - near, 20 + random() % (bytes.size() - 20)};
+      bytes[places[trial % 3]] = uint8_t(trial % 2 ? random() : 0xFF);
+      if (trial == 0) bytes.pop_back();
+      const TestImage read(OVRA_IMAGE_U8, 80, 60), corrected;
+      const Status status = LoadAttachments(read, damaged);
+      EXPECT_TRUE(trial > 0 || status != kSuccess);
+      if (status != kSuccess) continue;
+      Conversions(read);
+      ovraCorrectCalibratedImage(corrected, read, {0}, 1, nullptr);
+      ovraCalibrationSetAxisInfo(read, nullptr);
+      ovraDispose(ovraGetCalibrationInfo3(read, ImageCalibrationView(read).GetImageWidth() < 200));
+    }
+  }
+}
+
+}  // namespace
