@@ -19,7 +19,8 @@ OVRA_BEGIN
  *
  * With `pad`, curves reach the edge of the image. `editImage` is optional, U8 and of the image's
  * size. It is no ordinary mask: bit 0 of a pixel removes curve points and bit 1 adds one, so 255
- * does both. It acts only with `pad`, but with or without it `roi` is then ignored. */
+ * does both. It acts only with `pad`, but with or without it `roi` is then ignored. To cut
+ * sub-pixel curves for sure, a removing stroke is two pixels wide. */
 OVRA_API void Priv_GW_EdgeContourExtraction(GW_GRImage_struct* image, GW_GRImage_struct* editImage,
                                             const CurveOptions* options, int32_t pad,
                                             const GW_ROI* roi, GWHandle curves,
