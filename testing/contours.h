@@ -1,15 +1,10 @@
 // Extracting contours in tests and comparisons.
 #pragma once
 
-#include "frame/calls/results.h"
 #include "ovra.h"
 #include "testing/outlines.h"
+#include "testing/owned.h"
 #include "testing/regions.h"
-
-template <class T>
-CallerResult<T> Owned(T* result) {
-  return CallerResult<T>(result);
-}
 
 inline AutoROI BoxRegion(int left, int top, int right, int bottom) {
   return RegionOf({{OVRA_CONTOUR_RECT, {left, top, right, bottom}}});

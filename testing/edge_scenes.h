@@ -5,9 +5,9 @@
 #include <memory>
 #include <random>
 
-#include "frame/calls/results.h"
 #include "geometry/points.h"
 #include "platform/services/regions/roi_shapes.h"
+#include "testing/owned.h"
 #include "testing/regions.h"
 
 // depth(point) is the distance from the outline, positive inside. The contrast is 150 and the blur
@@ -57,9 +57,3 @@ struct NotchedPlate {
     return std::min({x, 240 - x, y, 220 - y, distance - kHoleRadius, fromNotch});
   }
 };
-
-// Releases the result of a C function at the end of a scope.
-template <class T>
-CallerResult<T> Owned(T* result) {
-  return CallerResult<T>(result);
-}

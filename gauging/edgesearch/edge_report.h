@@ -33,9 +33,6 @@ Status EdgeToolImpl(const GRImage_struct* image, const ROI_struct* roi, const Ed
                     uint32_t process, bool reverse, TypedArray1D<EdgeInfo>& edges,
                     uint32_t* conversionOk, TypedArray1D<double>* profile);
 
-// The host's region, or an empty one if it passed none.
-inline AutoROI HostRegionOrEmpty(const GW_ROI* roi) { return roi ? AutoROI(roi) : AutoROI(); }
-
 // 20 log10(strength / noise), with a tiny noise in the place of none.
 double SignalToNoise(double strength, double noise);
 inline double EdgeSignalToNoise(const EdgeInfo& edge) {

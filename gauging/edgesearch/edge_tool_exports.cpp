@@ -26,7 +26,7 @@ void HostEdgeTool(const GW_GRImage_struct* image, const GW_ROI* roi, const EdgeO
                   uint32_t* conversionOk, GWHandle profile, GW_Error_struct* error,
                   const char* name = __builtin_FUNCTION()) {
   const auto search = [&](const GRImage_struct* source) {
-    const AutoROI region = HostRegionOrEmpty(roi);
+    const AutoROI region = AutoROI::OrEmpty(roi);
     const CZRGWArray<EdgeInfo> edgeArray(edges);
     const CZRGWArray<double> profileArray(profile);
     return EdgeToolImpl(source, region, options, process, reverse, *edgeArray, conversionOk,

@@ -23,6 +23,12 @@ inline PointFloat MovedAlong(PointFloat point, PointFloat direction, float dista
   return {point.x + distance * direction.x, point.y + distance * direction.y};
 }
 
+// Towards zero; beyond 32 bits the end of the range.
+inline Point_struct TruncatedPixel(PointDouble p) {
+  return {Saturate<int32_t>(p.x), Saturate<int32_t>(p.y)};
+}
+inline Point_struct TruncatedPixel(PointFloat p) { return TruncatedPixel(ToDouble(p)); }
+
 // Converts between pixels, the real world and the corrected image, in which a calibration that is
 // not linear makes straight lines straight again.
 struct PointConverter {

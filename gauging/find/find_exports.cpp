@@ -52,7 +52,7 @@ AutoROI MovedRegion(const ROI_struct* roi, const CoordinateSystem* reference,
 }
 AutoROI MovedRegion(const GW_ROI* roi, const CoordinateSystem* reference,
                     const CoordinateSystem* measurement) {
-  return MovedRegion(HostRegionOrEmpty(roi).get(), reference, measurement);
+  return MovedRegion(AutoROI::OrEmpty(roi).get(), reference, measurement);
 }
 
 FindEdgeReport* FindEdge(uint32_t id, bool needsBitDepth, GRImage_struct* image,
@@ -274,7 +274,7 @@ extern "C" void GW_FindCoordSysRect(GW_GRImage_struct* image, const GW_ROI* roi,
   GWCall(40400, error, {Write(image), NotNull(reference, measurement, primaryAxis, secondaryAxis)},
          [&](auto* target) {
            return FindCoordSysRectsImpl(
-               target, HostRegionOrEmpty(roi), nullptr,
+               target, AutoROI::OrEmpty(roi), nullptr,
                TransformSearchOf(options, lineOptions, lineOptions),
                {update ? nullptr : reference, *measurement, *primaryAxis, *secondaryAxis});
          });
@@ -291,7 +291,7 @@ extern "C" void GW_FindCoordSys2Rects(GW_GRImage_struct* image, const GW_ROI* pr
   GWCall(40401, error, {Write(image), NotNull(reference, measurement, primaryAxis, secondaryAxis)},
          [&](auto* target) {
            return FindCoordSysRectsImpl(
-               target, HostRegionOrEmpty(primaryRoi), HostRegionOrEmpty(secondaryRoi),
+               target, AutoROI::OrEmpty(primaryRoi), AutoROI::OrEmpty(secondaryRoi),
                TransformSearchOf(options, primaryOptions, secondaryOptions),
                {update ? nullptr : reference, *measurement, *primaryAxis, *secondaryAxis});
          });

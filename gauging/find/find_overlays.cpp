@@ -6,12 +6,9 @@
 
 namespace {
 
-Point_struct Truncated(PointDouble p) { return {Saturate<int32_t>(p.x), Saturate<int32_t>(p.y)}; }
-Point_struct Truncated(PointFloat p) { return Truncated(ToDouble(p)); }
-
 RectBounds BoxAround(PointFloat centre, double before, double after) {
-  const Point_struct low = Truncated(ToDouble(centre) - PointDouble{before, before});
-  const Point_struct high = Truncated(ToDouble(centre) + PointDouble{after, after});
+  const Point_struct low = TruncatedPixel(ToDouble(centre) - PointDouble{before, before});
+  const Point_struct high = TruncatedPixel(ToDouble(centre) + PointDouble{after, after});
   return {low.x, low.y, high.x, high.y};
 }
 
@@ -25,10 +22,10 @@ void OverlayArrowHead(GRImage_struct* image, PointFloat tip, PointFloat tail, RG
   constexpr double kLength = 6, kSpread = 0.35;
   const double angle = std::atan2(tip.y - tail.y, tip.x - tail.x);
   const auto barb = [&](double at) {
-    return Truncated(ToDouble(tip) - kLength * PointDouble{std::cos(at), std::sin(at)});
+    return TruncatedPixel(ToDouble(tip) - kLength * PointDouble{std::cos(at), std::sin(at)});
   };
-  const Point_struct outline[] = {Truncated(tip), barb(angle - kSpread), barb(angle + kSpread),
-                                  Truncated(tip)};
+  const Point_struct outline[] = {TruncatedPixel(tip), barb(angle - kSpread), barb(angle + kSpread),
+                                  TruncatedPixel(tip)};
   ThrowIfError(OverlayLines(image, outline, color, 1, group));
 }
 
@@ -51,7 +48,7 @@ void OverlayFoundLine(GRImage_struct* image, const LineFloat& pixels, const Line
   for (size_t k = 0; k < points.size(); ++k) {
     const PointFloat pixel =
         convert.FromRealWorld(MovedAlong(real.start, direction, float(k) * step));
-    points[k] = Truncated(ToDouble(pixel) + PointDouble{0.5, 0.5});
+    points[k] = TruncatedPixel(ToDouble(pixel) + PointDouble{0.5, 0.5});
   }
   ThrowIfError(OverlayPoints(image, points, color, group));
 }
@@ -61,7 +58,8 @@ void OverlayFoundLine(GRImage_struct* image, const LineFloat& pixels, const Line
 void OverlayArrowLine(GRImage_struct* image, const LineFloat& line, RGB_struct color,
                       ArrowParts parts, std::string_view group) {
   if (parts.line)
-    ThrowIfError(OverlayLine(image, Truncated(line.start), Truncated(line.end), color, 1, group));
+    ThrowIfError(
+        OverlayLine(image, TruncatedPixel(line.start), TruncatedPixel(line.end), color, 1, group));
   if (parts.headAtStart) OverlayArrowHead(image, line.start, line.end, color, group);
   if (parts.headAtEnd) OverlayArrowHead(image, line.end, line.start, color, group);
 }

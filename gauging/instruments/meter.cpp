@@ -2,6 +2,7 @@
 
 #include <ranges>
 
+#include "gauging/edgesearch/segments.h"
 #include "geometry/points.h"
 #include "operators/statistics/line_profile.h"
 #include "platform/kernels/numbers.h"
@@ -65,8 +66,6 @@ struct NeedleLine {
   float a, b, c;
 };
 
-Point_struct Truncated(PointFloat p) { return {Saturate<int32_t>(p.x), Saturate<int32_t>(p.y)}; }
-
 }  // namespace
 
 MeterScale GetMeterArcFromLinesImpl(std::span<const Point_struct> startLine,
@@ -101,7 +100,7 @@ void ReadMeterImpl(const GRImage_struct* image, PointFloat base, std::span<const
   std::vector<float> likeness;
   ProfileReport profile;
   for (const PointFloat tip : arc) {
-    ThrowIfError(LineProfileImpl(image, {Truncated(tip), Truncated(base)}, profile));
+    ThrowIfError(LineProfileImpl(image, {TruncatedPixel(tip), TruncatedPixel(base)}, profile));
     likeness.push_back(needleMode == OVRA_DARK_NEEDLE ? -profile.mean : profile.mean);
   }
   needleEnd = arc[std::ranges::max_element(likeness) - likeness.begin()];

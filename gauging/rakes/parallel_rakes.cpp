@@ -114,13 +114,14 @@ Status ParallelSpoke(const GRImage_struct* image, const ROI_struct* roi,
 
 Status ParallelConcentricRake(const GRImage_struct* image, const ROI_struct* roi,
                               const RakeSettings& settings, TypedArray1D<SearchArcReport>& arcs) {
-  constexpr double kLargestSumOfRadii = 1 << 27;
   return RunRake(image, roi, settings, /*directionCount=*/2, arcs, [&] {
     const Annulus ring = AnnulusOf(roi);
     const EdgeSearchSettings model = SearchSettingsOf(image, settings);
     const double depth = double(ring.outerRadius) - ring.innerRadius;
     const uint32_t count = CheckedPathCount(std::trunc(depth / settings.step) + 1);
-    ThrowUnless(count * double(ring.outerRadius) <= kLargestSumOfRadii, kCountTooLarge);
+    // An arc costs its whole circle, however little of it lies in the image.
+    const double allowed = (1 << 23) + SquaredLength(PixelCentre({image->width, image->height}));
+    ThrowUnless(count * double(ring.outerRadius) <= allowed, kCountTooLarge);
     const auto searchArc = [&](EdgeSearch& search, int i) {
       const auto radius = int32_t(ring.innerRadius + i * settings.step);
       EdgeSearchAlongArc(search, image, ring.centre, radius, ring.startAngle, ring.endAngle,

@@ -1,7 +1,6 @@
 #include "gauging/rakes/rake_frame.h"
 
-#include "geometry/points.h"
-#include "platform/kernels/numbers.h"
+#include "gauging/edgesearch/segments.h"
 #include "platform/services/regions/roi_shapes.h"
 
 namespace {
@@ -13,8 +12,6 @@ struct RakeRegion {
   double rotation;
   PointDouble towardsRight, towardsBelow;  // of length 1
 };
-
-Point_struct Truncated(PointDouble p) { return {Saturate<int32_t>(p.x), Saturate<int32_t>(p.y)}; }
 
 // Exact for a quarter turn.
 PointDouble DirectionAt(double radians) {
@@ -52,7 +49,7 @@ RakeRegion RegionOfRotatedRect(const int32_t* words) {
   const PointDouble centre{(left + right) / 2 + 0.5, (top + bottom) / 2 + 0.5};
   const double width = std::abs(left - right), height = std::abs(top - bottom);
   const auto cornerAt = [&](double x, double y) {
-    return Truncated(centre + x * width * along + y * height * down);
+    return TruncatedPixel(centre + x * width * along + y * height * down);
   };
   RakeRegion region{cornerAt(-0.5, -0.5),
                     cornerAt(0.5, -0.5),
@@ -101,7 +98,7 @@ uint32_t RakeFrame::LineCount() const { return CheckedPathCount(extent / spacing
 
 RasterLine RakeFrame::Line(uint32_t index) const {
   const auto moved = [&](Point_struct point) {
-    return Truncated(PixelCentre(point) + index * step + PointDouble{0.5, 0.5});
+    return TruncatedPixel(PixelCentre(point) + index * step + PointDouble{0.5, 0.5});
   };
   return {moved(first.start), moved(first.end)};
 }

@@ -59,7 +59,7 @@ void HostRake(uint32_t id, RakeEngine<Path> engine, const GW_GRImage_struct* ima
               const GW_ROI* roi, const RakeSettings& settings, const HostOutputs& outputs,
               GW_Error_struct* error, const char* name = __builtin_FUNCTION()) {
   const auto search = [&](const GRImage_struct* source) {
-    const AutoROI region = HostRegionOrEmpty(roi);
+    const AutoROI region = AutoROI::OrEmpty(roi);
     const CZRGWArray<EdgeInfo> first(outputs.firstEdges), last(outputs.lastEdges);
     const CZRGWArray<SearchPathReport<Path>> reports(outputs.paths);
     const Status status = engine(source, region, settings, *reports);

@@ -102,6 +102,8 @@ TEST(Rake, Errors) {
   EXPECT_EQ(Outcome(ovraRake2(image, box, 0, 4, 1, nullptr)), kBadEdgeProcess);
   EXPECT_EQ(Outcome(ovraRake2(TestImage(), box, 0, 0, 1, nullptr)), kNoPixels);
   EXPECT_EQ(Outcome(ovraRake2(image, huge, 0, 0, 1, nullptr)), kCountTooLarge);
+  const AutoROI vast = RegionOf({{OVRA_CONTOUR_ANNULUS, {10, 10, 99000, 100000, 0, 0}}});
+  EXPECT_EQ(Outcome(ovraConcentricRake2(image, vast, 0, 0, 1, nullptr)), kCountTooLarge);
   EXPECT_EQ(Outcome(ovraSpoke2(image, box, 0, 0, 1, nullptr)), kBadRegion);
   EXPECT_EQ(Outcome(ovraConcentricRake2(image, ring, 2, 0, 1, nullptr)), kBadSearchDirection);
   EXPECT_EQ(Owned(ovraSpoke2(image, ring, 0, 0, 10, nullptr))->lineResultCount, 37u);

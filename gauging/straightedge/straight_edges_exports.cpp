@@ -37,7 +37,7 @@ void HostStraightEdges(bool needsBitDepth, const GW_GRImage_struct* image, const
                        GWHandle searchLines, GW_Error_struct* error,
                        const char* name = __builtin_FUNCTION()) {
   const auto find = [&](const GRImage_struct* source) {
-    const AutoROI region = HostRegionOrEmpty(roi);
+    const AutoROI region = AutoROI::OrEmpty(roi);
     if (needsBitDepth) ThrowIfError(RequireBitDepth(source));
     const CZRGWArray<StraightEdge> found(straightEdges);
     const CZRGWArray<TypedArray1D<EdgeInfo>> used(usedEdges);

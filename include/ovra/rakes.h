@@ -2,8 +2,8 @@
  * over a rectangle, or spokes or arcs over an annulus. The first contour of the region counts.
  *
  * `process` is an EdgeProcessType, and NULL options are the defaults. `noProfile` leaves the
- * profiles out, which is faster. More than 2^20 paths are refused. Release a result with
- * ovraDispose; its lists without elements are NULL. */
+ * profiles out, which is faster. Regions out of all proportion to the image are refused. Release a
+ * result with ovraDispose; its lists without elements are NULL. */
 #pragma once
 
 #include "ovra/edge_tool.h"
