@@ -12,6 +12,7 @@
 #include "ovra/calibration_learning.h"
 #include "ovra/cast.h"
 #include "ovra/clamp.h"
+#include "ovra/code_sampling.h"
 #include "ovra/comparison.h"
 #include "ovra/contour_analysis.h"
 #include "ovra/contours.h"
