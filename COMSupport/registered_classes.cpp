@@ -3,6 +3,8 @@
 #include "COMSupport/class_factory.h"
 #include "calibration/storage/extra_info.h"
 #include "geometricmatching/contours/contour.h"
+#include "patternmatching/store/extra_info.h"
+#include "patternmatching/store/parameters.h"
 #include "threshold/defectmap/score_map.h"
 #include "threshold/flatfield/correction_table.h"
 
@@ -13,6 +15,8 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<CalibrationExtraInfo2>(),
       ClassOf<FlatFieldCorrectionExtraInfo>(),
       ClassOf<ScoreMapExtraInfo>(),
+      ClassOf<PatternMatching::PatternMatchingExtraInfo>(),
+      ClassOf<PMParameters::PMParametersExtraInfo>(),
       ClassOf<GeometricMatching::ContourExtraInfo>(),
   };
   return RegisterClassFactories(classes, registering);

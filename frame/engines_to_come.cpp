@@ -3,6 +3,30 @@
 //
 //   Status SomeEngineImpl(const GRImage_struct*, GRImage_struct*) { return ToCome(); }
 
+#include "patternmatching/learn/learn_front.h"
+#include "patternmatching/store/extra_info.h"
+#include "patternmatching/store/parameters.h"
 #include "platform/services/runtime/status.h"
 
 [[maybe_unused]] static Status ToCome() { return kNotImplemented; }
+
+Status PatternMatching::LearnPattern4Sampled(const LearnRequest&) { return ToCome(); }
+Status PatternMatching::ExchangeSampledPatternTemplate(PropertyExchange&, Descriptors&,
+                                                       const GRImage_struct*) {
+  return ToCome();
+}
+Status PatternMatching::ExchangeSampledTemplateData(PropertyExchange&, Descriptors&,
+                                                    const GRImage_struct*, uint32_t) {
+  return ToCome();
+}
+Status PatternMatching::ExchangeColorPatternTemplate(PropertyExchange&, Descriptors&, uint32_t) {
+  return ToCome();
+}
+Status PatternMatching::ExchangeStoredTemplateModel(PropertyExchange&, SharedTemplateModel&,
+                                                    const GRImage_struct*) {
+  return ToCome();
+}
+Status PMParameters::ValidateGHTOptionList(OptionSpan) { return ToCome(); }
+Status PMParameters::ParseGPMAdvancedMatchSetup(TypedArray1D<uint8_t>&, OptionSpan) {
+  return ToCome();
+}

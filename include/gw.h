@@ -31,6 +31,7 @@
 #include "gw/particle_reports.h"
 #include "gw/particles.h"
 #include "gw/path_edges.h"
+#include "gw/pattern_learning.h"
 #include "gw/pixels.h"
 #include "gw/process.h"
 #include "gw/profiles.h"

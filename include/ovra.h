@@ -41,6 +41,7 @@
 #include "ovra/particle_reports.h"
 #include "ovra/particles.h"
 #include "ovra/path_edges.h"
+#include "ovra/pattern_learning.h"
 #include "ovra/pixels.h"
 #include "ovra/profiles.h"
 #include "ovra/quantify.h"

@@ -31,6 +31,12 @@ int GetEffectiveBitDepth(const GRImage_struct* image);
 const GRImage_struct* Convert16BitDepthImage(int bitDepth, const GRImage_struct* source,
                                              std::optional<AutoGRImage>& work);
 
+struct BoxSize {
+  int width, height;
+};
+// Of an image of that size, once it is turned.
+BoxSize TurnedSize(BoxSize size, double degrees);
+
 // Turns `source` counter-clockwise and bilinearly into `destination`, another image of its type,
 // which becomes the bounding box. Pixel ((w - 1) / 2, (h - 1) / 2) of the one, rounded down, lands
 // on that of the other. Pixels from outside get the low bits of `fill`.

@@ -35,7 +35,7 @@ using PMParametersExtraInfo = PXExtraInfo<kPMParametersClass, std::shared_ptr<PM
 bool ImageHasTemplateInfo(const GRImage_struct* image);
 
 bool HasPMParameters(const GRImage_struct* image);
-// Five empty lists when there are none. The image is U8, I16 or U16.
+// Five empty lists when there are none. An image that has some must be U8, I16 or U16.
 PMParametersData GetPMParameters(const GRImage_struct* image);
 // They and the template outlast the current write lock.
 void StorePMParameters(GRImage_struct* image, PMParametersData parameters);
@@ -53,6 +53,9 @@ inline constexpr uint16_t kGeometricOptionBase = 300;
 void SetAdvancedPMOptionsImpl(GRImage_struct* image, uint32_t list, OptionSpan options);
 // Whether edge-point matching takes these options, and if not, why. It is defined there.
 Status ValidateGHTOptionList(OptionSpan options);
+
+// Applies options to the stored setup of feature-based geometric matching, where it is defined.
+Status ParseGPMAdvancedMatchSetup(TypedArray1D<uint8_t>& setup, OptionSpan options);
 
 // The options of a pattern match by `algorithm`: the caller's, unless the template has stored ones
 // and the caller gives none of 0 to 8 and 100 to 115. Then the stored ones, and the caller's 200.

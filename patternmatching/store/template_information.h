@@ -1,0 +1,20 @@
+// What a template image tells of its learning; ovra/pattern_learning.h has the rules. Failures are
+// thrown.
+#pragma once
+
+#include "ovra/pattern_learning.h"
+#include "patternmatching/levels/learnt_template.h"
+
+namespace PatternMatching {
+
+// The images may be null. What the kind does not have is left as it is.
+void GetTemplateInformationImpl(const GRImage_struct* image, GRImage_struct* mask,
+                                GRImage_struct* companion, int32_t kind, TemplateLevels& levels,
+                                TemplateOffsets& offsets);
+
+// The mask of the sampled core, or an empty image.
+void GetTemplateMaskImpl(const GRImage_struct* image, GRImage_struct* mask);
+
+DegreeRange GetTemplateLearnAngles(const GRImage_struct* image, int32_t kind);
+
+}  // namespace PatternMatching
