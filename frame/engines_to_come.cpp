@@ -3,6 +3,7 @@
 //
 //   Status SomeEngineImpl(const GRImage_struct*, GRImage_struct*) { return ToCome(); }
 
+#include "patternmatching/interface/match.h"
 #include "patternmatching/learn/learn_front.h"
 #include "patternmatching/store/extra_info.h"
 #include "patternmatching/store/parameters.h"
@@ -28,5 +29,10 @@ Status PatternMatching::ExchangeStoredTemplateModel(PropertyExchange&, SharedTem
 }
 Status PMParameters::ValidateGHTOptionList(OptionSpan) { return ToCome(); }
 Status PMParameters::ParseGPMAdvancedMatchSetup(TypedArray1D<uint8_t>&, OptionSpan) {
+  return ToCome();
+}
+Status PatternMatching::MatchPattern4BySamples(const GRImage_struct*, const GRImage_struct*,
+                                               const MatchRequest&,
+                                               std::vector<PatternMatchRecord>&) {
   return ToCome();
 }

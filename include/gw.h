@@ -32,6 +32,7 @@
 #include "gw/particles.h"
 #include "gw/path_edges.h"
 #include "gw/pattern_learning.h"
+#include "gw/pattern_match.h"
 #include "gw/pixels.h"
 #include "gw/process.h"
 #include "gw/profiles.h"

@@ -42,6 +42,7 @@
 #include "ovra/particles.h"
 #include "ovra/path_edges.h"
 #include "ovra/pattern_learning.h"
+#include "ovra/pattern_match.h"
 #include "ovra/pixels.h"
 #include "ovra/profiles.h"
 #include "ovra/quantify.h"

@@ -13,6 +13,7 @@ constexpr double ToDegrees(double radians) { return radians * 180 / std::numbers
 // Stored angles and many results depend on these very decimals, which are not the nearest doubles.
 // Neither form may replace the other.
 inline constexpr double kDecimalDegreesPerRadian = 57.29577951;
+inline constexpr double kDecimalRadiansPerDegree = 0.01745329251994;
 inline constexpr double kDecimalHalfPi = 1.570796326795;
 inline constexpr double kDecimalPi = 3.14159265359;
 inline constexpr double kDecimalThreeHalvesPi = 4.712388980385;

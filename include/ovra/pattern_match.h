@@ -1,0 +1,74 @@
+/* Finding a learnt pattern, shifted and turned, by its grey values or its gradients. */
+#pragma once
+
+#include "ovra/match_records.h"
+#include "ovra/regions.h"
+
+OVRA_BEGIN
+
+/* A match in pixels and in the real world; the fields are those of PatternMatchRecord. Without a
+ * calibration both are the same. With one, the rotation lies above 0 and up to 360: an unturned
+ * match has 360. */
+typedef struct PatternMatchRecord4 {
+  PointFloat position, calibratedPosition;
+  float rotation, calibratedRotation;
+  float scale, calibratedScale;
+  float score, calibratedScore;
+  PointFloat corner[4], calibratedCorner[4];
+} PatternMatchRecord4;
+
+/* Returns the best `requested` (at least 1) matches that reach `minimumScore` (0 to 1000), the best
+ * first, and their number in `matchCount`. Free them with ovraDispose; null is a failure. Any
+ * number of threads may match one template at a time.
+ *
+ * The images are both U8, I16 or U16, and of one bit depth. `algorithm` is 1 for sample points, 2
+ * for grey values, or 3 for gradient directions, which bear uneven light. The template must have
+ * been learnt for it. 0 is an error, and a higher one finds nothing.
+ *
+ * `ranges` is never null. Its first 60 entries count, within -360 to 360 and in whole degrees.
+ * Without any, or with (0, 0) alone, the template is only shifted; that needs one whose learnt
+ * range starts at 0. Otherwise it is sought at the angles that are both asked for and learnt.
+ *
+ * `roi` is null or starts with a plain or rotated rectangle. The template's centre is sought
+ * within it, and pixels outside its bounding box count as 0, so leave room for the whole part. A
+ * plain rectangle that misses the image stands for the whole image.
+ *
+ * Options that are stored with the template apply unless one of 0 to 8 and 100 to 115 is given;
+ * of the others only 200 then counts. Those of algorithms 2 and 3, with their defaults:
+ *
+ *   100   -1  The pyramid level to start at, 0 to 10; -1 is the learnt one. A turned search cannot
+ *             start below the learnt initial level.
+ *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.03 pixel and degree
+ *             instead of 0.2 to 0.4. Only the best `requested` + 25 candidates go on.
+ *   104    0  Its steps; 0 is 20, or 150 with a tolerance.
+ *   105    0  Its tolerance, in tenths of a pixel and a degree. A match whose steps do not get this
+ *             small, from the 17th on, is dropped.
+ *   106    0  The candidates kept on the start level, at most 65536; 0 is 200, or 300 when turned.
+ *             Raise it for many matches, or give -1, with which a turned search derives it.
+ *   107    0  Divides the number of candidates that go on to each finer level.
+ *   108    6  The degrees between the angles tried on the start level, 3 to 360.
+ *   109    1  0 searches only where the template's bounding box lies within the region's.
+ *   111   20  Of two matches nearer than this many pixels, and
+ *   112   10  than this many degrees, the weaker is dropped. -1 waives that condition, and both
+ *             the rule.
+ *   113   20  The percentage of the template by which two matches may overlap.
+ *   114   25  The MiB of turned samples that the template keeps between calls; -1 is 100.
+ *   115    0  1 frees them after the call.
+ *   116    1  0 keeps the scores of the search instead of scoring at the final pose.
+ *   117    1  That score interpolates; any other value takes the nearest pixel.
+ *   118    0  1 leaves up to 30 % of the template out of it, where a part is covered.
+ *   200    0  1 keeps on `image` what ovraCalculateDefectMap needs.
+ *   1001   0  If not 0, the start level is at most the highest learnt one plus this.
+ *
+ * With option 106 at -1, candidates are kept in clusters. For grey values (and gradients), 1002
+ * (1006) is the further clusters for each match, 1003 (1007) their size, 1004 (1008) a number of
+ * extra ones, and 1005 (1009) their radius in sides of the template; the defaults are 1.3, 13, 15
+ * and 0.7 (2, 25, 50 and 0.7). Option 102 must be 0 to 255 but has no effect; other ids are
+ * ignored. */
+OVRA_API PatternMatchRecord4* ovraMatchPattern4(
+    const GRImage_struct* image, const GRImage_struct* templateImage, uint32_t algorithm,
+    int32_t requested, float minimumScore, const RotationAngleRange* ranges, int32_t rangeCount,
+    const ROI_struct* roi, const AdvancedSetupDataOption_struct* options, int32_t optionCount,
+    int32_t* matchCount);
+
+OVRA_END

@@ -1,0 +1,44 @@
+#include "patternmatching/candidates/candidate.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace PatternMatching {
+
+void SortByScore(Candidates& candidates) {
+  std::ranges::stable_sort(candidates, std::greater{}, &Candidate::score);
+}
+
+Candidates CandidatesOf(std::span<const PatternMatchRecord> matches) {
+  Candidates candidates;
+  for (const PatternMatchRecord& match : matches) {
+    const float score = std::isnan(match.score) ? 0 : match.score / 1000;
+    candidates.push_back({match.position.x, match.position.y, score, match.rotation, match.scale});
+  }
+  SortByScore(candidates);
+  return candidates;
+}
+
+void BestCandidates::Insert(const Candidate& candidate) {
+  if (!(candidate.score > cut_)) return;
+  held_.push_back(candidate);
+  if (held_.size() / 2 >= capacity_) Prune();
+}
+
+void BestCandidates::Insert(const Candidates& candidates) {
+  for (const Candidate& candidate : candidates) Insert(candidate);
+}
+
+Candidates BestCandidates::Take() && {
+  Prune();
+  return std::move(held_);
+}
+
+void BestCandidates::Prune() {
+  SortByScore(held_);
+  if (held_.size() <= capacity_) return;
+  cut_ = held_[capacity_].score;
+  held_.resize(capacity_);
+}
+
+}  // namespace PatternMatching

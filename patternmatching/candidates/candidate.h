@@ -1,0 +1,48 @@
+// The poses that a search carries from stage to stage.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "ovra/match_records.h"
+
+namespace PatternMatching {
+
+struct Candidate {
+  float x = 0, y = 0;  // pixels of the current level
+  double score = 0;    // 0 to 1
+  double angle = 0;    // degrees
+  double scale = 1;
+
+  bool operator==(const Candidate&) const = default;
+};
+
+// The best first; equal scores stand in the order of their arrival. No score is NaN.
+using Candidates = std::vector<Candidate>;
+
+void SortByScore(Candidates& candidates);
+
+// The candidates of a caller's matches. A score that is NaN counts as 0.
+Candidates CandidatesOf(std::span<const PatternMatchRecord> matches);
+
+// Keeps the best of what it is given. Its memory follows what it holds, not its capacity.
+class BestCandidates {
+ public:
+  explicit BestCandidates(size_t capacity) : capacity_(capacity) {}
+
+  // A score that is not above this would be dropped. It never falls.
+  double cut() const { return cut_; }
+
+  void Insert(const Candidate& candidate);
+  void Insert(const Candidates& candidates);
+  Candidates Take() &&;
+
+ private:
+  void Prune();
+
+  size_t capacity_;
+  double cut_ = -1;
+  Candidates held_;
+};
+
+}  // namespace PatternMatching

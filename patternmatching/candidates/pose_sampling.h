@@ -1,0 +1,33 @@
+// Reading a U8, I16 or U16 image under a template that lies at a pose. Any thread may sample;
+// another type is kTypeNotSupported.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "patternmatching/levels/template_level.h"
+
+namespace PatternMatching {
+
+struct Pose {
+  double x, y;
+  double radians = 0;  // counter-clockwise on the screen
+};
+
+// Samples are whole numbers: the nearest pixel, or the truncated bilinear value. They are 0 outside
+// the image, which on the left ends before column -1.
+struct PoseSampler {
+  const GRImage_struct* image;
+  PointDouble pivot;  // the template point that lies on the pose, counted like the points
+  bool bilinear = true;
+  std::optional<RectBounds> window = {};  // within the image: only what falls on its pixels counts
+
+  void SampleAtPoints(Pose pose, std::span<const Point_struct> points, float* samples) const;
+  void SampleAlongRuns(Pose pose, std::span<const LevelRun> runs, float* samples) const;
+};
+
+// Gives whole-numbered samples the mean 0 and, unless all are equal, the norm 1. `centred` is null
+// or gets them before they are scaled. Returns their mean.
+double NormalizeSamplesF32(std::span<float> samples, float* centred = nullptr);
+
+}  // namespace PatternMatching

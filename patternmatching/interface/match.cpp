@@ -1,0 +1,65 @@
+#include "patternmatching/interface/match.h"
+
+#include "patternmatching/interface/match_report.h"
+#include "patternmatching/levels/pyramid.h"
+#include "patternmatching/search/search.h"
+#include "patternmatching/store/template_parts.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace PatternMatching {
+namespace {
+
+int StartLevel(const LearntTemplate& learnt, const MatchContext4& context) {
+  int64_t level = context.pyramidLevel < 0 ? learnt.startLevel
+                                           : std::min(context.pyramidLevel, learnt.maximumLevel);
+  if (context.levelOffset != 0)
+    level = std::min(level, int64_t{learnt.maximumLevel} + context.levelOffset);
+  CheckPyramidLevel(int(level));
+  return int(level);
+}
+
+int64_t CacheBudget(const MatchContext4& context) {
+  if (context.cacheMebibytes == -1) return -1;
+  return std::max<int64_t>(Saturate<int64_t>(context.cacheMebibytes * (1 << 20)), 0);
+}
+
+}  // namespace
+
+std::vector<PatternMatchRecord> MatchPattern4Impl(const GRImage_struct* image,
+                                                  const GRImage_struct* templateImage,
+                                                  const MatchRequest& request) {
+  ThrowUnless(request.algorithm == kByGreyValues || request.algorithm == kByGradients,
+              kBadMatchSetup);
+  const bool gradients = request.algorithm == kByGradients;
+  const MatchContext4 context(request.options, request.ranges);
+  const std::shared_ptr<const LearntTemplatePair> pair = GetLearntTemplatePair(templateImage);
+  const LearntTemplate* learnt =
+      pair ? pair->of(gradients ? SampleKind::kGradient : SampleKind::kGreyValue) : nullptr;
+  ThrowUnless(learnt, kNoPatternTemplate);
+  ThrowUnless(gradients || GetEffectiveBitDepth(image) == GetEffectiveBitDepth(templateImage),
+              kPatternBitDepthsDiffer);
+  const Search search{.image = image,
+                      .templateImage = templateImage,
+                      .pair = *pair,
+                      .learnt = *learnt,
+                      .roi = request.roi,
+                      .context = context,
+                      .startLevel = StartLevel(*learnt, context),
+                      .requested = std::max(request.count, 1),
+                      .minimumScore = Limited(request.minimumScore, 0.f, 1000.f)};
+  if (!HasPixels(image)) return {};
+
+  if (context.AsksForRotation()) learnt->cache.SetBudget(CacheBudget(context));
+  std::vector<PatternMatchRecord> matches;
+  for (const Candidate& found :
+       context.AsksForRotation() ? MatchRotated(search) : MatchShiftOnly(search)) {
+    matches.push_back(ReportMatch(found, learnt->width, learnt->height));
+    ApplyMatchOffset(matches.back(), pair->matchOffset, pair->angleOffset);
+  }
+  for (const auto& kept : {pair->greyValues, pair->gradients}) {
+    if (kept && context.releaseRotationCache) kept->cache.Clear();
+  }
+  return matches;
+}
+
+}  // namespace PatternMatching

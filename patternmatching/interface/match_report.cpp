@@ -1,0 +1,64 @@
+#include "patternmatching/interface/match_report.h"
+
+#include <cfloat>
+
+#include "geometry/points.h"
+#include "geometry/rotated_outline.h"
+#include "platform/services/regions/angles.h"
+
+namespace PatternMatching {
+namespace {
+
+float BelowOneTurn(double degrees) {
+  const float folded = float(WithinOneTurn(degrees));
+  return folded == 360 ? 0 : folded;
+}
+
+}  // namespace
+
+PatternMatchRecord ReportMatch(const Candidate& found, int width, int height) {
+  PatternMatchRecord match{{found.x, found.y},
+                           BelowOneTurn(found.angle),
+                           float(found.scale),
+                           float(found.score) * 1000,
+                           {}};
+  const float radians = float(found.angle * kDecimalRadiansPerDegree);
+  std::copy_n(ComputeRotatedRectCorners(match.position, width, height, radians).begin(), 4,
+              match.corner);
+  return match;
+}
+
+void ApplyMatchOffset(PatternMatchRecord& match, PointFloat offset, double degrees) {
+  const float turn = float(-ToRadians(match.rotation));
+  const double sine = std::sin(turn), cosine = std::cos(turn);
+  const PointDouble turned = {cosine * offset.x - sine * offset.y,
+                              cosine * offset.y + sine * offset.x};
+  match.position = ToFloat(ToDouble(match.position) + turned);
+  match.rotation = BelowOneTurn(match.rotation + degrees);
+}
+
+PatternMatchRecord ConvertMatchToCalibratedReport(PatternMatchRecord match,
+                                                  const ImageCalibrationView& calibration) {
+  if (!calibration.IsCalibrated()) return match;
+  const auto toWorld = [&](PointFloat pixel) {
+    PointDouble point = ToDouble(pixel);
+    TransformPointByCalibration(point, calibration, Towards::kRealWorld, WorldUnits::kReal);
+    return ToFloat(point);
+  };
+  constexpr float kAxisPixels = 20;
+  constexpr double kNegligibleRadians = 0x1p-13;
+  const PointFloat alongAxis = toWorld({match.position.x + kAxisPixels, match.position.y});
+  match.position = toWorld(match.position);
+  for (PointFloat& corner : match.corner) corner = toWorld(corner);
+
+  const PointDouble axis = ToDouble(alongAxis) - ToDouble(match.position);
+  double turn = std::atan2(axis.y, axis.x);
+  if (std::abs(turn) < kNegligibleRadians) turn = 0;
+  if (calibration.GetAxisDirection() == 1) turn = -turn;
+  const double angle = WithinOneTurn(ToDegrees(turn) + match.rotation);
+  match.rotation = float(angle >= 180 ? angle - 360 : angle);
+  if (match.rotation < FLT_EPSILON) match.rotation += 360;
+  return match;
+}
+
+}  // namespace PatternMatching

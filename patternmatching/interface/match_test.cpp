@@ -1,0 +1,359 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "frame/objects/match_records.h"
+#include "gw.h"
+#include "platform/services/regions/roi_shapes.h"
+#include "testing/checks.h"
+#include "testing/files.h"
+#include "testing/host.h"
+#include "testing/patterns.h"
+#include "testing/regions.h"
+
+namespace {
+
+using Matches = std::vector<PatternMatchRecord4>;
+using Options = std::vector<AdvancedSetupDataOption_struct>;
+
+constexpr uint32_t kMatchers[] = {OVRA_LEARN_GREY_VALUES, OVRA_LEARN_GRADIENTS};
+constexpr RotationAngleRange kCircle = {0, 360};
+constexpr int kTrayWidth = 450, kTrayHeight = 280;
+
+const std::vector<PartPose> kParts = {
+    {50.3, 50.6, 359.6},   {136.5, 48.2, 0.4},    {222.9, 51.5, 17.3},  {310.1, 49, 45},
+    {398.7, 50.9, 90},     {49.4, 138.3, 123.7},  {137, 140.5, 179.8},  {224.2, 139.1, 201.5},
+    {311.6, 141.8, 243.2}, {397.5, 138.5, 270.5}, {51.8, 228.4, 301.9}, {138.1, 229.7, 342.4}};
+
+TestImage Tray(uint32_t type = OVRA_IMAGE_U8) {
+  std::vector<PartPose> all = kParts;
+  all.insert(all.end(), {{225, 228, 0, true}, {312, 229, 130, true}});
+  return TrayOfParts(kTrayWidth, kTrayHeight, all, 3, type);
+}
+
+TestImage Learnt(RotationAngleRange angles, uint32_t type = OVRA_IMAGE_U8,
+                 const Options& options = {}) {
+  TestImage pattern = PartTemplate(56, 59, type);
+  LearnPattern(pattern, angles, nullptr, options);
+  return pattern;
+}
+
+std::vector<PartPose> PartsAt(std::initializer_list<int> indices) {
+  std::vector<PartPose> parts;
+  for (const int index : indices) parts.push_back(kParts[index]);
+  return parts;
+}
+
+// Exactly these parts, the best first, within that many pixels and degrees.
+testing::AssertionResult AreAt(const Matches& matches, const std::vector<PartPose>& parts,
+                               double tolerance = 0.15) {
+  const auto isFound = [&](const PartPose& part) {
+    return std::ranges::any_of(matches, [&](const PatternMatchRecord4& match) {
+      return std::hypot(match.position.x - part.x, match.position.y - part.y) <= tolerance &&
+             std::abs(std::remainder(match.rotation - part.degrees, 360)) <= tolerance &&
+             match.rotation >= 0 && match.rotation < 360;
+    });
+  };
+  if (matches.size() == parts.size() && std::ranges::all_of(parts, isFound) &&
+      std::ranges::is_sorted(matches, std::greater{}, &PatternMatchRecord4::score))
+    return testing::AssertionSuccess();
+  testing::AssertionResult failure = testing::AssertionFailure();
+  for (const PatternMatchRecord4& match : matches) {
+    failure << "\n(" << match.position.x << ", " << match.position.y << ") at " << match.rotation
+            << " scores " << match.score;
+  }
+  return failure;
+}
+
+std::string BitsOf(const Matches& matches) {
+  return {reinterpret_cast<const char*>(matches.data()), std::span(matches).size_bytes()};
+}
+
+TEST(MatchPattern, FindsEveryPartOnATrayAndNoMirrorImage) {
+  for (const uint32_t type : {OVRA_IMAGE_U8, OVRA_IMAGE_U16, OVRA_IMAGE_I16}) {
+    const TestImage tray = Tray(type), pattern = Learnt(kCircle, type);
+    for (const uint32_t algorithm : kMatchers) {
+      const Matches matches = FindPattern(tray, pattern, {algorithm, 20, 800, {kCircle}});
+      ASSERT_TRUE(AreAt(matches, kParts)) << type << " " << algorithm;
+      EXPECT_GT(matches.back().score, 985);
+    }
+  }
+}
+
+TEST(MatchPattern, FindsShiftedPartsOfOddAndEvenSize) {
+  const std::vector<PartPose> parts = {{40.3, 41.6, 0}, {120.5, 37.9, 0}, {170, 100, 0}};
+  const TestImage tray = TrayOfParts(210, 140, parts, 3);
+  for (const int side : {56, 57}) {
+    const TestImage pattern = PartTemplate(side, 113 - side);
+    LearnPattern(pattern, {0, 0});
+    for (const uint32_t algorithm : kMatchers) {
+      const Matches matches = FindPattern(tray, pattern, {algorithm, 5});
+      ASSERT_TRUE(AreAt(matches, parts, 0.06)) << side << " " << algorithm;
+      EXPECT_FLOAT_EQ(matches[0].corner[2].x, matches[0].position.x + (side - 1) / 2.f);
+      EXPECT_TRUE(
+          AreAt(FindPattern(tray, pattern, {algorithm, 5, 800, {}, nullptr, {}}), parts, 0.45));
+      EXPECT_EQ(FindPattern(tray, pattern, {algorithm, 2}).size(), 2u);
+    }
+  }
+}
+
+// On level 0 an exact copy scores a little above 1, by the truncated norms.
+TEST(MatchPattern, SearchesThatStartAtFullResolution) {
+  const TestImage pattern = Learnt({0, 20}, OVRA_IMAGE_U8, {{OVRA_LEARN_INITIAL_LEVEL, 0}});
+  const std::vector<PartPose> copy = {{37.5, 36, 0}}, turned = {{37.2, 36.4, 11.5}};
+  for (const uint32_t algorithm : kMatchers) {
+    PatternQuery query{.algorithm = algorithm, .options = {{100, 0}, {103, 1}, {106, 1}}};
+    EXPECT_TRUE(AreAt(FindPattern(TrayOfParts(76, 72, copy), pattern, query), copy, 0.05));
+    query.ranges = {{0, 20}};
+    EXPECT_TRUE(AreAt(FindPattern(TrayOfParts(76, 72, turned), pattern, query), turned));
+  }
+}
+
+TEST(MatchPattern, RangesAndRegionsSelectTheirParts) {
+  const TestImage tray = Tray(), pattern = Learnt({-90, 270});
+  const AutoROI upperLeft = RegionOf({{OVRA_CONTOUR_RECT, {5, 5, 181, 185}}});
+  const AutoROI level = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {5, 95, 270, 185, 0}}});
+  const AutoROI slanted =
+      RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {-40, 105, 315, 175, AngleWord(45)}}});
+  struct Case {
+    std::vector<RotationAngleRange> ranges;
+    const ROI_struct* roi;
+    std::vector<PartPose> parts;
+  };
+  for (const Case& c : {Case{{{-20, 20}}, nullptr, PartsAt({0, 1, 2, 11})},
+                        {{{35, 100}, {-130, -100}}, nullptr, PartsAt({3, 4, 8})},
+                        {{{-180, 180}}, upperLeft, PartsAt({0, 1, 5, 6})},
+                        {{kCircle}, level, PartsAt({5, 6, 7})},
+                        {{kCircle}, slanted, PartsAt({2, 6, 10})}}) {
+    for (const uint32_t algorithm : kMatchers)
+      EXPECT_TRUE(AreAt(FindPattern(tray, pattern, {algorithm, 20, 900, c.ranges, c.roi}), c.parts))
+          << algorithm;
+  }
+}
+
+TEST(MatchPattern, OtherSettingsFindTheSameParts) {
+  const TestImage tray = Tray(), pattern = Learnt(kCircle);
+  for (Options options : {Options{{106, -1}},
+                          {{105, 0.2}},
+                          {{108, 3}},
+                          {{100, 2}},
+                          {{109, 0}},
+                          {{117, 0}},
+                          {{114, 0}, {115, 1}},
+                          {{106, 1e12}}}) {
+    options.push_back({103, 1});
+    for (const uint32_t algorithm : kMatchers) {
+      EXPECT_TRUE(AreAt(
+          FindPattern(tray, pattern, {algorithm, 20, 800, {kCircle}, nullptr, options}), kParts))
+          << options[0].id << " " << algorithm;
+    }
+  }
+  for (const double filter : {1, 2, 3}) {
+    const TestImage filtered = Learnt({-20, 20}, OVRA_IMAGE_U8, {{OVRA_LEARN_FILTER_MODE, filter}});
+    EXPECT_TRUE(
+        AreAt(FindPattern(tray, filtered, {2, 4, 600, {{-20, 20}}}), PartsAt({0, 1, 2, 11}), 0.6))
+        << filter;
+  }
+}
+
+TEST(MatchPattern, PartialMatchesCanBeRefused) {
+  const std::vector<PartPose> atTheEdge = {{24.5, 50, 0}};
+  const TestImage tray = TrayOfParts(120, 100, atTheEdge), pattern = Learnt({0, 0});
+  for (const uint32_t algorithm : kMatchers) {
+    EXPECT_TRUE(AreAt(FindPattern(tray, pattern, {algorithm}), atTheEdge, 0.3));
+    EXPECT_TRUE(
+        AreAt(FindPattern(tray, pattern, {algorithm, 1, 950, {}, nullptr, {{109, 0}}}), {}));
+  }
+}
+
+TEST(MatchPattern, ALabelCostsNoScoreIfItIsMaskedAndLessIfOutliersAreTolerated) {
+  const std::vector<PartPose> part = {{60.5, 50, 90}};
+  const TestImage clean = TrayOfParts(120, 100, part, 3), labelled = clean;
+  for (int y = 31; y < 45; ++y) {
+    for (int x = 40; x < 54; ++x) labelled.at<PixelU8>(x, y) = x % 4 < 2 ? 0 : 120;
+  }
+  const TestImage mask =
+      GeneratedImage<PixelU8>(56, 59, [](int x, int y) { return x >= 29 && x < 51 && y < 26; });
+  const TestImage masked = PartTemplate(56, 59), whole = masked;
+  LearnPattern(masked, {80, 100}, mask);
+  LearnPattern(whole, {80, 100});
+  for (const uint32_t algorithm : kMatchers) {
+    PatternQuery query{algorithm, 1, 500, {{80, 100}}};
+    const Matches matches = FindPattern(labelled, masked, query);
+    ASSERT_TRUE(AreAt(matches, part));
+    EXPECT_NEAR(matches[0].score, FindPattern(clean, masked, query).at(0).score, 1);
+    const float spoilt = FindPattern(labelled, whole, query).at(0).score;
+    EXPECT_LT(spoilt, matches[0].score - 30);
+    query.options.push_back({118, 1});
+    EXPECT_GT(FindPattern(labelled, whole, query).at(0).score, spoilt + 20);
+  }
+}
+
+TEST(MatchPattern, TheOffsetTurnsWithThePartAndACalibrationConvertsIt) {
+  const TestImage tray = TrayOfParts(120, 100, {{60, 50, 90}});
+  const TestImage pattern = Learnt(
+      {80, 100}, OVRA_IMAGE_U8,
+      {{OVRA_LEARN_OFFSET_X, 10}, {OVRA_LEARN_OFFSET_Y, 4}, {OVRA_LEARN_ANGLE_OFFSET, -120}});
+  const CalibrationGrid grid{0.5, 0.5, 0};
+  ASSERT_TRUE(ovraSetSimpleCalibration2(tray, &grid));
+  for (const uint32_t algorithm : kMatchers) {
+    const Matches matches = FindPattern(tray, pattern, {algorithm, 1, 800, {kCircle}});
+    ASSERT_TRUE(AreAt(matches, {{64, 40, 330}}));
+    const PatternMatchRecord4& match = matches[0];
+    EXPECT_NEAR(match.corner[0].x, 60 - 29, 0.2);
+    EXPECT_NEAR(match.corner[0].y, 50 + 27.5, 0.2);
+    EXPECT_FLOAT_EQ(match.calibratedPosition.x, match.position.x / 2);
+    EXPECT_FLOAT_EQ(match.calibratedCorner[3].x, match.corner[3].x / 2);
+    EXPECT_FLOAT_EQ(match.calibratedRotation, match.rotation);
+  }
+  EXPECT_EQ(FindPattern(tray, Learnt({0, 0}), {2, 1, 0}).at(0).calibratedRotation, 360);
+}
+
+TEST(MatchPattern, LeavesWhatADefectMapNeeds) {
+  const TestImage tray = TrayOfParts(120, 100, {{60.5, 50, 90}}), pattern = Learnt({80, 100});
+  tray.at<PixelU8>(61, 61) = 100;
+  for (const uint32_t algorithm : kMatchers) {
+    FindPattern(tray, pattern, {algorithm, 1, 800, {kCircle}, nullptr, {{103, 1}, {200, 1}}});
+    const TestImage map(OVRA_IMAGE_FLOAT);
+    GRImage_struct* maps[] = {map};
+    ASSERT_EQ(Outcome(ovraCalculateDefectMap(tray, 1, maps, 1)), kSuccess);
+    const std::vector<float> defects = AllPixels<PixelFloat32>(map);
+    const int worst = int(std::ranges::max_element(defects) - defects.begin());
+    EXPECT_NEAR(worst % 56, 27.5 - 11, 0.5);
+    EXPECT_NEAR(worst / 56, 29.5, 0.5);
+  }
+}
+
+TEST(MatchPatternThreads, FilesCopiesAndCoresGiveTheSameBits) {
+  const TestImage tray = Tray(), pattern = Learnt(kCircle), copy, read;
+  const TestFolder folder;
+  ASSERT_TRUE(ovraDuplicate(copy, pattern));
+  ASSERT_TRUE(ovraWriteLumenoFile(pattern, folder / "part.png", nullptr));
+  ASSERT_TRUE(ovraReadLumenoFile(read, folder / "part.png", nullptr, nullptr));
+  for (const uint32_t algorithm : kMatchers) {
+    for (const RotationAngleRange range : {kCircle, {0, 0}}) {
+      const auto bits = [&](const TestImage& learnt) {
+        return BitsOf(FindPattern(tray, learnt,
+                                  {algorithm, 20, 500, {range}, nullptr, {{103, 1}, {115, 1}}}));
+      };
+      const std::string expected = (ScopedCores(1), bits(pattern));
+      EXPECT_EQ((ScopedCores(3), bits(read)), expected);
+      const std::jthread other([&] { EXPECT_EQ(bits(copy), expected); });
+      EXPECT_EQ(bits(pattern), expected);
+    }
+  }
+}
+
+TEST(MatchPattern, RefusesWhatItCannotServe) {
+  const TestImage tray = TrayOfParts(80, 80, {}), plain = PartTemplate(56, 59);
+  const TestImage shifted = Learnt({0, 0}), turned = Learnt({-2, 2}),
+                  deep = Learnt({0, 0}, OVRA_IMAGE_U16);
+  const TestImage twelveBits(OVRA_IMAGE_U16, 80, 80), floats(OVRA_IMAGE_FLOAT, 9, 9);
+  ASSERT_EQ(SetBitDepth(twelveBits, 12), kSuccess);
+  const AutoROI oval = RegionOf({{OVRA_CONTOUR_OVAL, {0, 0, 70, 70}}});
+  const AutoROI line = RegionOf({{OVRA_CONTOUR_LINE, {0, 0, 70, 70}}});
+  struct Case {
+    const GRImage_struct *image, *pattern;
+    PatternQuery query;
+    Status status;
+  };
+  for (const Case& c : std::vector<Case>{
+           {nullptr, shifted, {}, kNotAnImage},
+           {floats, floats, {}, kTypeNotSupported},
+           {tray, deep, {}, kTypesDiffer},
+           {twelveBits, deep, {}, kPatternBitDepthsDiffer},
+           {tray, plain, {}, kNoPatternTemplate},
+           {tray, shifted, {.algorithm = 0}, kBadMatchSetup},
+           {tray, shifted, {.algorithm = 4}, kSuccess},
+           {tray, shifted, {.ranges = {{-5, 5}}}, kRotationNotLearned},
+           {tray, turned, {}, kShiftNotLearned},
+           {tray, turned, {.ranges = {{90, 100}}}, kSuccess},
+           {tray, turned, {.ranges = {{20, 10}}}, kAngleRangeReversed},
+           {tray, turned, {.ranges = {{0, 400}}}, kBadAngleRange},
+           {tray, turned, {.ranges = {{NAN, 5}}}, kBadAngleRange},
+           {tray, turned, {.ranges = {kCircle}, .options = {{100, 1}}}, kBadPyramidLevel},
+           {tray, shifted, {.options = {{1001, -9}}}, kBadPyramidLevel},
+           {tray, shifted, {.options = {{113, 100.5}}}, kBadMatchSetup},
+           {tray, shifted, {.options = {{106, -2}}}, kBadMatchSetup},
+           {tray, shifted, {.roi = oval}, kBadSearchRegionContour},
+           {tray, shifted, {.roi = line}, kRegionNotClosed}}) {
+    EXPECT_EQ(StatusOf([&] { EXPECT_TRUE(FindPattern(c.image, c.pattern, c.query).empty()); }),
+              c.status);
+  }
+  int32_t count = 7;
+  EXPECT_EQ(
+      Outcome(ovraMatchPattern4(tray, shifted, 2, 1, 0, nullptr, 0, nullptr, nullptr, 0, &count)),
+      kNullPointer);
+  EXPECT_EQ(count, 0);
+}
+
+TEST(MatchPattern, AwkwardInputGivesACodeOrSoundMatches) {
+  std::mt19937 random(3);
+  const auto any = [&]<class T>(std::initializer_list<T> choices) {
+    return choices.begin()[random() % choices.size()];
+  };
+  for (int round = 0; round < 150; ++round) {
+    const uint32_t type = any({OVRA_IMAGE_U8, OVRA_IMAGE_I16, OVRA_IMAGE_U16});
+    const auto picture = [&](int width, int height) {
+      return random() % 5 ? RandomImage(type, width, height, round)
+                          : TestImage(type, width, height);
+    };
+    const TestImage pattern = picture(any({1, 3, 8, 21, 40}), any({1, 5, 12, 33}));
+    const TestImage image = picture(any({0, 1, 2, 17, 70}), any({1, 3, 20, 50}));
+    const TestImage mask = GeneratedImage<PixelU8>(
+        pattern->width, pattern->height,
+        [&, free = any({0u, 5u, 10u, 10u})](int, int) { return random() % 10 >= free; });
+    (void)StatusOf([&] { LearnPattern(pattern, {0, 9}, mask); });
+    const int32_t far = any({9, 60, 100000, INT32_MAX / 2});
+    const AutoROI roi =
+        random() % 2 ? RegionOf({{OVRA_CONTOUR_RECT, {any({-far, 4, far - 1}), 2, far, far}}})
+                     : RegionOf({{OVRA_CONTOUR_ROTATED_RECT,
+                                  {any({-far, 4}), 2, far, 30, AngleWord(round * 15)}}});
+    PatternQuery query{any({2u, 3u}),
+                       any({-1, 3, INT32_MAX}),
+                       any({0.f, 300.f, NAN}),
+                       {{0, any({0.f, 360.f})}},
+                       round % 3 ? nullptr : roi.get(),
+                       {{103, 1}, {106, any({0.0, -1.0, 1e300})}}};
+    for (const int id :
+         {105, 107, 111, 112, 113, 114, 118, 200, 1002, 1003, 1004, 1005, 1007, 1008}) {
+      if (random() % 4 == 0)
+        query.options.push_back({uint16_t(id), any({-1.0, 0.0, 100.0, 1e300, double(NAN)})});
+    }
+    const Status status = StatusOf([&] {
+      for (const PatternMatchRecord4& match : FindPattern(image, pattern, query)) {
+        EXPECT_TRUE(match.score >= 0 && match.score <= 1000 && match.rotation >= 0 &&
+                    match.rotation < 360 && std::abs(match.position.x) <= image->width &&
+                    std::abs(match.position.y) <= image->height)
+            << round;
+      }
+    });
+    EXPECT_THAT(status, testing::AnyOf(kSuccess, kNoPatternTemplate, kBadMatchSetup, kBadRegion))
+        << round;
+  }
+}
+
+TEST(MatchPattern, TheHostGetsBothReportsAndStoredOptionsApply) {
+  const TestImage tray = Tray(), pattern = Learnt({-20, 20});
+  const CalibrationGrid grid{2, 2, 0};
+  ASSERT_TRUE(ovraSetSimpleCalibration2(tray, &grid));
+  const Matches expected = FindPattern(tray, pattern, {3, 2, 800, {kCircle}});
+  const AdvancedSetupDataOption_struct secondPass{103, 1};
+  ASSERT_TRUE(ovraSetAdvancedMatchPatternOptions(pattern, 3, &secondPass, 1));
+
+  const HostArray<RotationAngleRange> ranges{kCircle};
+  const HostArray<double> pixels, world;
+  HostError error;
+  int32_t count = 0;
+  GW_MatchPattern4(tray.ref(), pattern.ref(), 3, 2, 800, ranges, nullptr, nullptr, pixels, world,
+                   &count, &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  const CZRGWArray<GWCandidate> inPixels(pixels), inWorld(world);
+  ASSERT_EQ(count, 2);
+  ASSERT_EQ(inWorld->size(), 2u);
+  EXPECT_EQ((*inPixels)[1].position.x, expected[1].position.x);
+  EXPECT_EQ((*inWorld)[1].corners[4].y, expected[1].calibratedCorner[0].y);
+  inPixels->Reset(), inWorld->Reset();
+}
+
+}  // namespace
