@@ -37,11 +37,22 @@ EdgeSearchSettings SearchSettingsOf(const GRImage_struct* image, const RakeSetti
   return search.settings();
 }
 
+// The C library hands the memory of many small blocks back to the system when they are freed, and
+// fetching it again takes longer than the search. It keeps as much as it has once seen in one
+// block.
+void AnnounceSmallBlocks(double bytes) {
+  constexpr double kMostKept = 30 << 20;
+  void* block;
+  if (AllocateMemory(&block, uint64_t(Limited(bytes, 0.0, kMostKept))) == kSuccess)
+    (void)DisposeMemory(block);
+}
+
 // searchPath(search, i) searches path i, about `length` pixels long, and returns it.
 template <class Path, class SearchPath>
 void SearchPaths(const EdgeSearchSettings& model, uint32_t process, uint32_t count, double length,
                  TypedArray1D<SearchPathReport<Path>>& reports, SearchPath searchPath) {
   constexpr double kBytesPerSample = 32;  // that could be moved in the same time
+  if (!model.noProfile) AnnounceSmallBlocks(count * length * sizeof(double));
   reports.Resize(count);
   SearchPathReport<Path>* const slots = reports.data();
   const auto work = Saturate<uint32_t>(length * double(model.width) * kBytesPerSample);
