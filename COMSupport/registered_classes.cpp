@@ -5,6 +5,7 @@
 #include "geometricmatching/contours/contour.h"
 #include "patternmatching/store/extra_info.h"
 #include "patternmatching/store/parameters.h"
+#include "io/browser/browser.h"
 #include "threshold/defectmap/score_map.h"
 #include "threshold/flatfield/correction_table.h"
 
@@ -18,6 +19,9 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<PatternMatching::PatternMatchingExtraInfo>(),
       ClassOf<PMParameters::PMParametersExtraInfo>(),
       ClassOf<GeometricMatching::ContourExtraInfo>(),
+      ClassOf<CalibrationExtraInfo>(), ClassOf<CalibrationExtraInfo2>(),
+      ClassOf<BrowserExtraInfo>(),     ClassOf<FlatFieldCorrectionExtraInfo>(),
+      ClassOf<ScoreMapExtraInfo>(),    ClassOf<GeometricMatching::ContourExtraInfo>(),
   };
   return RegisterClassFactories(classes, registering);
 }

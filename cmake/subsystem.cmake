@@ -3,6 +3,7 @@
 #   *_bench.cpp    the program <folder>_bench
 #   *_peer.cpp     the program <folder>_peer, if tools/compare asks for it
 #   *_standin.cpp  nothing: testing/ builds these into modules of their own
+#   *_plugin.cpp   nothing: see modules.cmake
 #   other *.cpp    the library
 
 # All code of the library for tests, which also call what is hidden: its objects, or under the
@@ -48,7 +49,7 @@ function(subsystem folder)
   file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${folder}/*_test.cpp)
   file(GLOB_RECURSE benchmarks CONFIGURE_DEPENDS ${folder}/*_bench.cpp)
   file(GLOB_RECURSE peers CONFIGURE_DEPENDS ${folder}/*_peer.cpp)
-  list(FILTER sources EXCLUDE REGEX "_(test|bench|peer|standin)\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_(test|bench|peer|standin|plugin)\\.cpp$")
   if(ZR_SANITIZE STREQUAL "thread")
     keep_thread_tests(tests)
   endif()

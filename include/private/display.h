@@ -3,7 +3,7 @@
  * OVRA_ERR_NullPointer. No screen is behind a display: it keeps what it is told. */
 #pragma once
 
-#include "ovra/regions.h"
+#include "ovra/windows.h"
 
 struct Array1D;
 
@@ -12,12 +12,6 @@ typedef struct Display_struct Display_struct;
 typedef struct DisplaySize {
   int32_t width, height;
 } DisplaySize;
-
-typedef struct DisplayMapping {
-  uint32_t mode;
-  float low, high; /* the pixel values that become black and white */
-  uint32_t shift;  /* bits */
-} DisplayMapping;
 
 OVRA_BEGIN
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <span>
+#include <tuple>
 
 #include "frame/objects/typed_array.h"
 #include "platform/services/images/images.h"
@@ -21,6 +22,8 @@ struct ContourSegment {
   uint32_t isOpen = 0;  // 1 when the ends are no neighbours
   double valueSum = 0;  // of the image's pixels along the segment
   TypedArray1D<ContourPoint> points;
+
+  auto Arrays() { return std::tie(points); }
 };
 
 // Follows the thin curves of a U8 image: first those with an end, then the loops. The outermost

@@ -13,7 +13,7 @@ class LabelRuns {
  public:
   LabelRuns(Plane<const T> pixels, std::span<const uint32_t> labels) {
     for (const uint32_t label : labels) {
-      const size_t value = Saturate<T>(label);
+      const size_t value = IndexOf(label);
       if (value >= lists_.size()) lists_.resize(value + 1);
       lists_[value].wanted = true;
     }
@@ -21,20 +21,26 @@ class LabelRuns {
       for (int x = 0; x < pixels.width;) {
         const T value = pixels(x, y);
         const int first = std::exchange(x, EndOfRun(pixels.line(y), x, value));
-        if (size_t(value) < lists_.size() && lists_[value].wanted)
-          lists_[value].runs.push_back({first, x, y});
+        const size_t index = Bits(value);
+        if (index < lists_.size() && lists_[index].wanted)
+          lists_[index].runs.push_back({first, x, y});
       }
     }
   }
 
-  PixelRuns Of(uint32_t label) const { return lists_[Saturate<T>(label)].runs; }
+  PixelRuns Of(uint32_t label) const { return lists_[IndexOf(label)].runs; }
 
  private:
+  using Bits = std::make_unsigned_t<T>;
+  static size_t IndexOf(uint32_t label) {
+    return Bits(int32_t(label) == T(label) ? T(label) : Saturate<T>(label));
+  }
+
   struct List {
     bool wanted = false;
     std::vector<PixelRun> runs;
   };
-  std::vector<List> lists_;  // by pixel value
+  std::vector<List> lists_;  // by the bits of the pixel
 };
 
 }  // namespace

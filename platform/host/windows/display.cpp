@@ -4,6 +4,9 @@
 #include <mutex>
 #include <span>
 
+#include "platform/services/attachments/overlays.h"
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/runtime/address_map.h"
 #include "platform/services/runtime/locks.h"
 #include "platform/services/runtime/memory.h"
 
@@ -12,8 +15,6 @@ namespace {
 
 using Display = Display_struct;
 
-constexpr uint32_t kCallersPalette = 5;
-
 // Over all displays. Never held while an image lock is waited for.
 constinit std::mutex mutex;
 
@@ -21,6 +22,7 @@ constinit std::mutex mutex;
 Status DisposeDisplay(void* display, void* /*context*/) {
   const std::lock_guard lock(mutex);
   delete static_cast<Display*>(display);
+  ReleaseSpareImages();
   return kSuccess;
 }
 
@@ -47,22 +49,30 @@ Status Get(Display* display, T Display::*field, T* value) {
   return value ? With(display, [&] { *value = display->*field; }) : kNullPointer;
 }
 
-Display::Image CopyOf(const GRImage_struct* image) {
-  GRImage_struct* copy;
-  ThrowIfError(NewUnlockableImage(&copy, OVRA_IMAGE_U8, /*width=*/0, /*height=*/0, /*border=*/0));
-  Display::Image owner(copy);
-  ThrowIfError(WithImagesLocked({{image, Access::kRead}}, [&] {
-    ThrowIfError(ResizeAndCastImage(copy, image->width, image->height, image->type));
-    return CopyImagePixels(image, copy);
-  }));
-  return owner;
+// Fresh memory would cost a live display several times the copy itself.
+struct SpareImages {
+  static constexpr size_t kCount = 2;
+  std::mutex mutex;
+  std::array<GRImage_struct*, kCount> images{};  // oldest first
+};
+
+GRImage_struct* TakeSpare(const GRImage_struct* like) {
+  SpareImages& spares = Immortal<SpareImages>();
+  const std::lock_guard lock(spares.mutex);
+  for (GRImage_struct*& spare : spares.images) {
+    if (spare && spare->type == like->type && SameSize(spare, like))
+      return std::exchange(spare, nullptr);
+  }
+  GRImage_struct* fresh;
+  ThrowIfError(NewUnlockableImage(&fresh, like->type, /*width=*/0, /*height=*/0, /*border=*/0));
+  return fresh;
 }
 
-Display::Element CopyOf(const ROIContour_struct* contour) {
-  ThrowUnless(contour, kNullPointer);
-  Display::Element copy(CopyROIContour(contour));
-  ThrowUnless(copy != nullptr, kOutOfMemory);
-  return copy;
+void KeepAsSpare(GRImage_struct* image) {
+  SpareImages& spares = Immortal<SpareImages>();
+  const std::lock_guard lock(spares.mutex);
+  for (size_t i = SpareImages::kCount; i-- > 0 && image;) std::swap(image, spares.images[i]);
+  (void)DisposeImage(image);
 }
 
 auto FindElement(Display* display, uint32_t id) {
@@ -73,13 +83,51 @@ auto FindElement(Display* display, uint32_t id) {
 
 }  // namespace
 
+Display::Image CopyForDisplay(const GRImage_struct* image) {
+  ThrowUnless(image, kNotAnImage);
+  std::shared_ptr<GRImage_struct> copy;
+  ThrowIfError(WithImagesLocked({{image, Access::kRead}}, [&] {
+    copy.reset(TakeSpare(image), KeepAsSpare);
+    ThrowIfError(CopyImagePixels(image, copy.get()));
+    ThrowIfError(SetBitDepth(copy.get(), BitDepthOf(image)));
+    return CopyAllImageOverlays(image, copy.get());
+  }));
+  return copy;
+}
+
+void ReleaseSpareImages() {
+  SpareImages& spares = Immortal<SpareImages>();
+  const std::lock_guard lock(spares.mutex);
+  for (GRImage_struct*& spare : spares.images) (void)DisposeImage(std::exchange(spare, nullptr));
+}
+
+Display::Element CopyOf(const ROIContour_struct* contour) {
+  ThrowUnless(contour, kNullPointer);
+  Display::Element copy(CopyROIContour(contour));
+  ThrowUnless(copy != nullptr, kOutOfMemory);
+  return copy;
+}
+
+AutoROI RegionOf(const Display& display) {
+  AutoROI roi;
+  for (const auto& [id, contour] : display.elements) ThrowIfError(CopyContour(roi, contour.get()));
+  return roi;
+}
+
+void SetRegion(Display& display, const ROI_struct* roi) {
+  std::map<uint32_t, Display::Element> elements;
+  uint32_t id = 0;
+  for (const ROIContour_struct& contour : ContoursOf(roi)) elements[++id] = CopyOf(&contour);
+  display.elements.swap(elements);
+  display.lastElementId = id;
+}
+
 Status HKDisplay_CreateChildWindow(uint64_t parent, Display** display) {
   return StatusOf([&] {
     ThrowUnless(display, kNullPointer);
     *display = nullptr;
     auto fresh = std::make_unique<Display>();
     fresh->parent = parent;
-    fresh->palette = GreyPalette();
     ThrowIfError(RegisterDisposeProc(fresh.get(), nullptr, DisposeDisplay));
     *display = fresh.release();
   });
@@ -92,7 +140,7 @@ Status HKDisplay_Reparent(Display* display, uint64_t parent) {
 
 Status HKDisplay_AttachImage(Display* display, const GRImage_struct* image) {
   return StatusOf([&] {
-    Display::Image copy = image ? CopyOf(image) : nullptr;
+    Display::Image copy = image ? CopyForDisplay(image) : nullptr;
     return With(display, [&] {
       if (copy) display->centre = {copy->width / 2, copy->height / 2};
       display->image.swap(copy);
@@ -118,14 +166,9 @@ Status HKDisplay_Zoom2(Display* display, float xFactor, float yFactor, Point_str
 }
 Status HKDisplay_SetPalette(Display* display, uint32_t type, const Array1D* entries) {
   return With(display, [&] {
-    FullPalette palette{};
-    if (type == kCallersPalette) {
-      const auto given = ElementsOf<PaletteEntry_struct>(entries);
-      std::copy_n(given.begin(), std::min(given.size(), palette.size()), palette.begin());
-    } else {
-      ThrowIfError(GetPalette(type, palette.data()));
-    }
-    display->palette = palette;
+    display->palette = type == kCallersPalette
+                           ? CallersPalette(ElementsOf<PaletteEntry_struct>(entries))
+                           : PredefinedPalette(type);
   });
 }
 Status HKDisplay_SetDisplayMapping(Display* display, const DisplayMapping* mapping) {
@@ -240,13 +283,7 @@ Status HKDisplay_CreateContourFromElement(Display* display, uint32_t id,
               [&] { *contour = CopyOf(FindElement(display, id)->second.get()).release(); });
 }
 Status HKDisplay_SetROIInfo(Display* display, const ROI_struct* roi) {
-  return With(display, [&] {
-    std::map<uint32_t, Display::Element> elements;
-    uint32_t id = 0;
-    for (const ROIContour_struct& contour : ContoursOf(roi)) elements[++id] = CopyOf(&contour);
-    display->elements.swap(elements);
-    display->lastElementId = id;
-  });
+  return With(display, [&] { SetRegion(*display, roi); });
 }
 Status HKDisplay_SetMaxContourCount(Display* display, uint32_t count) {
   return Set(display, &Display::maxContourCount, count);

@@ -10,23 +10,20 @@
 #include "platform/services/images/palettes.h"
 #include "platform/services/regions/roi.h"
 #include "platform/services/runtime/arrays.h"
+#include "platform/unique_handle.h"
 #include "private/display.h"
 
 // All that a screen would need to show it.
 struct Display_struct {
-  struct Disposer {
-    void operator()(GRImage_struct* image) const { (void)DisposeImage(image); }
-    void operator()(ROIContour_struct* contour) const { DestroyROIContour(contour); }
-  };
-  using Image = std::unique_ptr<GRImage_struct, Disposer>;
-  using Element = std::unique_ptr<ROIContour_struct, Disposer>;
+  using Image = std::shared_ptr<const GRImage_struct>;
+  using Element = UniqueHandle<ROIContour_struct, DestroyROIContour>;
 
   uint64_t parent = 0;
 
   Image image;
   Point_struct origin{}, centre{};
   float xZoom = 1, yZoom = 1;
-  FullPalette palette{};
+  FullPalette palette = GreyPalette();
   DisplayMapping mapping{};
   uint32_t fillStyle = 0, hatchStyle = 0;
   RGB_struct fillColour{}, backgroundColour{};
@@ -45,6 +42,16 @@ struct Display_struct {
 };
 
 namespace zrlumwnd {
+
+// These throw. The copy of an image has its pixels, bit depth and overlay; it takes the lock
+// itself.
+Display_struct::Image CopyForDisplay(const GRImage_struct* image);
+// The memory of a copy that is no longer shown waits for the next one, until this is called.
+void ReleaseSpareImages();
+Display_struct::Element CopyOf(const ROIContour_struct* contour);
+// The elements as a region, and the other way round; null leaves none.
+AutoROI RegionOf(const Display_struct& display);
+void SetRegion(Display_struct& display, const ROI_struct* roi);
 
 Status HKDisplay_CreateChildWindow(uint64_t parent, Display_struct** display);
 Status HKDisplay_Reparent(Display_struct* display, uint64_t parent);

@@ -1,5 +1,6 @@
 #include "platform/host/windows/overlay_objects.h"
 
+#include "platform/host/windows/windows.h"
 #include "platform/services/runtime/memory.h"
 
 namespace zrlumwnd {
@@ -11,7 +12,6 @@ Status CreateOverlay(const ROI_struct* roi, const void* metafile, WindowOverlay*
     *out = nullptr;
     ThrowUnless(roi || metafile, kNullPointer);
     auto overlay = std::make_unique<WindowOverlay>();
-    overlay->metafile = metafile;
     if (roi) ThrowIfError(CopyROI(roi, overlay->region));
     ThrowIfError(RegisterDisposeProc(overlay.get(), nullptr, DisposeOverlay));
     *out = overlay.release();
@@ -30,6 +30,11 @@ Status CreateOverlayFromMetafile(const void* metafile, WindowOverlay** overlay) 
 
 Status DisposeOverlay(void* overlay, void* /*context*/) {
   ForgetDisposeProc(overlay);
+  for (int number = 0; number < kWindowCount; ++number) {
+    ChangeWindow(number, [&](Window& window) {
+      if (window.overlay == overlay) window.overlay = nullptr;
+    });
+  }
   delete static_cast<WindowOverlay*>(overlay);
   return kSuccess;
 }

@@ -20,6 +20,16 @@ Status ReplaceOverlay(const GRImage_struct* source, GRImage_struct* destination,
   });
 }
 
+OverlayGroup& FindOrAddGroup(Overlay& overlay, std::string_view name) {
+  const auto found = std::ranges::find(overlay.groups, name, &OverlayGroup::name);
+  return found != overlay.groups.end() ? *found
+                                       : *overlay.groups.insert(found, {std::string(name)});
+}
+
+void EraseGroups(Overlay& overlay, OverlayGroupNames groups) {
+  std::erase_if(overlay.groups, [&](const OverlayGroup& group) { return IsListed(group, groups); });
+}
+
 OverlayMatrix Translation(double dx, double dy) { return {.dx = dx, .dy = dy}; }
 
 // About the origin; exact for whole quarter turns.
@@ -48,19 +58,58 @@ Overlay OverlayOf(const GRImage_struct* image) {
 Status AddOverlayItems(GRImage_struct* image, std::span<OverlayItem> items,
                        std::string_view group) {
   return EditAnnotations(image, [&](Annotations& annotations) {
-    std::vector<OverlayGroup>& groups = annotations.overlay.groups;
-    auto found = std::ranges::find(groups, group, &OverlayGroup::name);
-    if (found == groups.end()) found = groups.insert(found, {std::string(group)});
-    found->items.insert(found->items.end(), std::move_iterator(items.begin()),
-                        std::move_iterator(items.end()));
+    std::ranges::move(items, std::back_inserter(FindOrAddGroup(annotations.overlay, group).items));
   });
 }
 
+bool IsListed(const OverlayGroup& group, OverlayGroupNames groups) {
+  return groups.empty() || std::ranges::count(groups, group.name) > 0;
+}
+
 Status ClearOverlays(GRImage_struct* image, OverlayGroupNames groups) {
-  return EditAnnotations(image, [&](Annotations& annotations) {
-    std::erase_if(annotations.overlay.groups, [&](const OverlayGroup& group) {
-      return groups.empty() || std::ranges::count(groups, group.name) > 0;
+  return EditAnnotations(image, [&](Annotations& a) { EraseGroups(a.overlay, groups); });
+}
+
+Status CopyImageOverlays(const GRImage_struct* source, GRImage_struct* destination,
+                         OverlayGroupNames groups) {
+  if (source == destination) return kSuccess;
+  return StatusOf([&] {
+    Overlay copy = OverlayOf(source);
+    return EditAnnotations(destination, [&](Annotations& annotations) {
+      EraseGroups(annotations.overlay, groups);
+      for (OverlayGroup& group : copy.groups) {
+        if (IsListed(group, groups)) annotations.overlay.groups.push_back(std::move(group));
+      }
     });
+  });
+}
+
+Status GetOverlayProperties(const GRImage_struct* image, std::string_view group,
+                            OverlayProperties* properties) {
+  *properties = {};
+  return InspectAnnotations(image, [&](const Annotations& annotations) {
+    for (const OverlayGroup& candidate : annotations.overlay.groups) {
+      if (candidate.name == group) *properties = candidate.properties;
+    }
+  });
+}
+
+Status SetOverlayProperties(GRImage_struct* image, OverlayGroupNames groups,
+                            const OverlayProperties& properties) {
+  return EditAnnotations(image, [&](Annotations& annotations) {
+    for (const std::string_view name : groups) FindOrAddGroup(annotations.overlay, name);
+    for (OverlayGroup& group : annotations.overlay.groups) {
+      if (IsListed(group, groups)) group.properties = properties;
+    }
+  });
+}
+
+Status SetOverlayColor(GRImage_struct* image, std::string_view group, RGB_struct color) {
+  return EditAnnotations(image, [&](Annotations& annotations) {
+    for (OverlayGroup& candidate : annotations.overlay.groups) {
+      if (candidate.name != group) continue;
+      for (OverlayItem& item : candidate.items) item.color = color;
+    }
   });
 }
 

@@ -67,7 +67,19 @@ Status OverlayBitmap(GRImage_struct* image, Point_struct topLeft, OverlayPicture
 // What OverlayROI adds. Throws kBadRegion for a contour with too few words.
 std::vector<OverlayItem> OverlayItemsOf(const ROI_struct* roi, const PointSymbol& symbol = nullptr);
 
+bool IsListed(const OverlayGroup& group, OverlayGroupNames groups);
 Status ClearOverlays(GRImage_struct* image, OverlayGroupNames groups = {});
+// Replaces the destination's groups of these names by the source's.
+Status CopyImageOverlays(const GRImage_struct* source, GRImage_struct* destination,
+                         OverlayGroupNames groups);
+// Those of an unknown group are 0; setting them makes the group.
+using OverlayProperties = decltype(OverlayGroup::properties);
+Status GetOverlayProperties(const GRImage_struct* image, std::string_view group,
+                            OverlayProperties* properties);
+Status SetOverlayProperties(GRImage_struct* image, OverlayGroupNames groups,
+                            const OverlayProperties& properties);
+// Of all items that the group has now.
+Status SetOverlayColor(GRImage_struct* image, std::string_view group, RGB_struct color);
 
 // Positions become (x * xFactor, y * yFactor).
 Status ScaleImOverlays(GRImage_struct* image, double xFactor, double yFactor);

@@ -1,5 +1,6 @@
 // Creation and disposal of images, and the list of those that live.
 #include <sanitizer/asan_interface.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -171,6 +172,21 @@ Status GetAllImageInfo(Array1D* images) {
     }
     std::ranges::copy(records, ResizedElements<ListedImage>(images, records.size()));
   });
+}
+
+Status GetImageByBuffer(const void* pixels, GRImage_struct** image) {
+  const std::lock_guard guard(LiveImages().mutex);
+  for (const auto& [serial, key] : LiveImages().bySerial) {
+    *image = static_cast<ImageObject*>(key.address());
+    // Not under the images' locks: an acquisition must not wait for the writers of others.
+    if (pixels && __atomic_load_n(&(*image)->pixels, __ATOMIC_RELAXED) == pixels) return kSuccess;
+  }
+  *image = nullptr;
+  return kNotAnImage;
+}
+
+std::string GetProcessUniqueName(const GRImage_struct* image) {
+  return "image-" + std::to_string(getpid()) + "-" + std::to_string(ObjectOf(image).serial);
 }
 
 std::string GetImageName(const GRImage_struct* image) {

@@ -16,6 +16,11 @@ struct ListedImage {
 // Fills the array with a ListedImage for each image, oldest first. Waits for running writers.
 Status GetAllImageInfo(Array1D* images);
 
+// The live image whose pixel (0, 0) lies at this address; kNotAnImage when there is none.
+Status GetImageByBuffer(const void* pixels, GRImage_struct** image);
+
+// A name that no other image of any running process has.
+std::string GetProcessUniqueName(const GRImage_struct* image);
 // Empty when the image has none. No lock is needed for either call.
 std::string GetImageName(const GRImage_struct* image);
 // Keeps the first 79 characters.

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 #include "ovra/types.h"
 #include "platform/services/runtime/status.h"
@@ -29,7 +30,21 @@ enum PaletteType : uint32_t {
   kPaletteColdToWarm,
   kPaletteRainbow,
   kPaletteGlow,
+  kCallersPalette,  // not predefined
 };
 
 // Writes 256 entries.
 Status GetPalette(uint32_t type, PaletteEntry_struct* entries);
+
+// These throw. A caller's entries are padded with black; none at all give the grey ramp.
+FullPalette PredefinedPalette(uint32_t type);
+FullPalette CallersPalette(std::span<const PaletteEntry_struct> entries);
+FullPalette CallersPalette(std::span<const RGB_struct> colours);
+
+struct PaletteStop {
+  PaletteEntry_struct colour;
+  int level;
+};
+// Linear between the stops, which come in any order, and constant beyond them. Throws kBadRegion
+// when there is none.
+FullPalette PaletteThrough(std::span<PaletteStop> stops);

@@ -156,6 +156,7 @@ void ForEachLineSpan(const RasterLine& line, const RectBounds& clip, SpanSink si
 template <class T>
 void FillLine(const RasterLine& line, Plane<T> pixels, T value) {
   const auto [first, end] = StepsWithin(line, {0, 0, pixels.width, pixels.height});
+  if (first >= end) return;
   ForEachStep(line, first, end, [=](Point_struct pixel) { pixels(pixel.x, pixel.y) = value; });
 }
 template void FillLine(const RasterLine&, Plane<uint8_t>, uint8_t);

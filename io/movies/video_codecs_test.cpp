@@ -1,4 +1,4 @@
-#include "io/video_codecs.h"
+#include "io/movies/video_codecs.h"
 
 #include <gtest/gtest.h>
 

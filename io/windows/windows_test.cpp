@@ -1,0 +1,322 @@
+#include "platform/host/windows/windows.h"
+
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <csignal>
+#include <future>
+
+#include "frame/calls/results.h"
+#include "gw.h"
+#include "ovra.h"
+#include "platform/host/modules.h"
+#include "testing/checks.h"
+#include "testing/files.h"
+#include "testing/regions.h"
+
+using namespace zrlumwnd;
+
+namespace {
+
+using Words = std::vector<int32_t>;
+using Region = CallerResult<ROI_struct>;
+
+constexpr RGB_struct kRed{0, 0, 255, 0};
+
+TestImage MarkedImage() {
+  TestImage image = RandomImage<PixelU16>(80, 60);
+  ovraOverlayOval(image, {20, 30, 25, 31}, &kRed, OVRA_DRAW_OUTLINE, nullptr);
+  ovraOverlayText(image, {32, 22}, "ok", &kRed, nullptr, nullptr);
+  return image;
+}
+
+// The merged image as a window of its size shows it about its middle.
+TestImage MergedAt(const GRImage_struct* image, int zoom) {
+  const TestImage merged;
+  ovraMergeOverlay(merged, image, nullptr, 0, nullptr);
+  const auto shown = [=](int position, int length) {
+    return (position + length / 2 * (zoom - 1)) / zoom;
+  };
+  return GeneratedImage<PixelRGB32>(image->width, image->height, [&](int x, int y) {
+    return merged.at<PixelRGB32>(shown(x, image->width), shown(y, image->height));
+  });
+}
+
+TestImage PictureOf(int window) {
+  TestImage picture;
+  RenderPane(window, picture);
+  return picture;
+}
+
+Words LastEvent() {
+  uint32_t tool;
+  int32_t window, type;
+  Rect_struct rect;
+  ovraGetLastEvent(&tool, &window, &type, &rect);
+  return {type, window, int32_t(tool), rect.left, rect.top, rect.width, rect.height};
+}
+
+class Windows : public testing::Test {
+ protected:
+  Windows() { unsetenv("DISPLAY"); }
+  ~Windows() override {
+    ovraSetEventCallback(nullptr, nullptr);
+    ovraSetCurrentTool(0);
+    ovraCloseToolWindow();
+    ovraCloseWindow(-1);
+  }
+
+  static void Drag(Point_struct from, Point_struct to, uint32_t modifiers = 0) {
+    DeliverInput({ScreenInput::kPress, 0, from, modifiers});
+    DeliverInput({ScreenInput::kRelease, 0, to});
+  }
+
+  const TestImage image = MarkedImage();
+};
+
+TEST_F(Windows, SettingsLastFromBeforeTheFirstImageUntilClosing) {
+  int32_t width, height, visible, number;
+  float xZoom, yZoom;
+  ASSERT_TRUE(ovraSetWindowTitle(0, "part") && ovraZoomWindow2(0, 0.5f, 2, {3, 4}) &&
+              ovraDisplayImage(image, 0, 0));
+  ASSERT_TRUE(ovraZoomWindow(0, 0, 3, {-1, -1}) && ovraGetWindowZoom2(0, &xZoom, &yZoom));
+  ASSERT_TRUE(ovraGetWindowSize(0, &width, &height) && ovraIsWindowVisible(0, &visible) &&
+              ovraGetWindowHandle(&number));
+  Point_struct centre;
+  ASSERT_TRUE(ovraGetWindowCenterPos(0, &centre));
+  EXPECT_EQ(std::tuple(xZoom, yZoom, centre.x, width, height, visible, number),
+            std::tuple(0.5f, 3.f, 3, 80, 60, 1, 1));
+  EXPECT_STREQ(CallerResult<char>(ovraGetWindowTitle(0)).get(), "part");
+  for (const float bad : {NAN, INFINITY, -1.f})
+    EXPECT_EQ(Outcome(ovraZoomWindow2(0, bad, 1, {})), kBadZoomFactor);
+  EXPECT_EQ(Outcome(ovraDisplayImage(nullptr, 16, 0)), kBadWindowNumber);
+  EXPECT_NE(ovraGetSystemWindowHandle(0), 0u);
+  ASSERT_TRUE(ovraCloseWindow(0));
+  EXPECT_EQ(ovraGetSystemWindowHandle(0), 0u);
+  EXPECT_STREQ(CallerResult<char>(ovraGetWindowTitle(0)).get(), "");
+}
+
+TEST_F(Windows, TheHostReadsZoomAndFillStyleInItsOwnWay) {
+  HostError error;
+  int32_t rounded[2] = {}, truncated = 0;
+  uint32_t style = 0, hatch = 0;
+  Point_struct centre;
+  RGB_struct colour{};
+  ASSERT_TRUE(ovraZoomWindow2(1, 2.9f, 2.4f, {}));
+  GW_WindXYZoom(1, rounded, &centre, 0, &error);
+  GW_WindZoom(1, &truncated, &centre, 0, &error);
+  GW_WindBackground(1, /*set=*/1, &style, &hatch, &colour, &colour, &error);
+  ASSERT_TRUE(ovraGetWindowBackground(1, &style, nullptr, nullptr, nullptr));
+  EXPECT_EQ((Words{rounded[0], rounded[1], truncated, int32_t(style)}),
+            (Words{3, 2, 2, OVRA_FILL_NONE}));
+  GW_WindBackground(1, 1, &style, &hatch, &colour, &colour, &error);
+  EXPECT_EQ(error.Take(), kBadFillStyle);
+}
+
+TEST_F(Windows, ThePictureHasMappingBackgroundAndOverlayAtEveryZoom) {
+  const DisplayMapping shift{OVRA_MAPPING_SHIFT, 0, 0, 4};
+  ASSERT_TRUE(ovraSetWindowSize(0, 4, 1) && ovraSetWindowDisplayMapping(0, &shift));
+  ASSERT_TRUE(ovraSetWindowBackground(0, OVRA_FILL_SOLID, 0, &kRed, &kRed));
+  ASSERT_TRUE(ovraDisplayImage(ImageOf<PixelU16>({{31, 32}}), 0, 0));
+  EXPECT_EQ(AllPixels<PixelBits<uint32_t>>(PictureOf(0)),
+            (std::vector<uint32_t>{0xFF0000, 0x010101, 0x020202, 0xFF0000}));
+
+  const AutoROI line = RegionOf({{OVRA_CONTOUR_LINE, {21, 0, 21, 9}}});
+  line->first->colour = {9, 0, 0, 0};
+  CallerResult<void> overlay(ovraCreateOverlayFromROI(line));
+  ASSERT_TRUE(ovraDisplayImage(TestImage(OVRA_IMAGE_U8, 40, 10), 0, 0) &&
+              ovraSetWindowZoomToFit(0, 1) && ovraSetWindowOverlay(0, overlay.get()));
+  EXPECT_EQ(AllPixels<PixelBits<uint32_t>>(PictureOf(0)), (std::vector<uint32_t>{0, 0, 9, 0}));
+  overlay.reset();
+  EXPECT_EQ(AllPixels<PixelBits<uint32_t>>(PictureOf(0)), std::vector<uint32_t>(4));
+  for (const float zoom : {1e-38f, 3e38f})
+    ASSERT_TRUE(ovraZoomWindow2(0, zoom, zoom, {INT32_MIN, 3}) && ovraShowScrollbars(0, 1) &&
+                PictureOf(0));
+}
+
+TEST_F(Windows, DragsAreInImagePixelsOnTheGridAndWithinTheLimit) {
+  ASSERT_TRUE(ovraDisplayImage(image, 0, 0) && ovraZoomWindow(0, 2, 2, {20, 15}) &&
+              ovraSetWindowGrid(0, 5, 1));
+  ASSERT_TRUE(ovraSetCurrentTool(OVRA_CONTOUR_RECT) && ovraSetWindowMaxContourCount(0, 2));
+  Drag({0, 0}, {9, 9});
+  Drag({43, 31}, {22, 4});
+  EXPECT_EQ(LastEvent(), (Words{OVRA_EVENT_CONTOUR_DRAWN, 0, OVRA_CONTOUR_RECT, 10, 2, 11, 14}));
+  for (int i = 0; i < 2; ++i) Drag({0, 0}, {9, 9}, kControl);
+  EXPECT_EQ(Region(ovraGetWindowROI(0))->contourCount, 2u);
+
+  ASSERT_TRUE(ovraSetWindowGrid(0, 1, 1) && ovraSetCurrentTool(OVRA_CONTOUR_ROTATED_RECT));
+  Drag({20, 20}, {40, 40});
+  Drag({40, 20}, {20, 20});
+  EXPECT_EQ(WordsOf(Region(ovraGetWindowROI(0))->first), (Words{10, 10, 21, 21, 90000}));
+  DeliverInput({.kind = ScreenInput::kWheel, .pane = 0, .steps = {0, 1}});
+  EXPECT_EQ(LastEvent(), (Words{OVRA_EVENT_SCROLLED, 0, OVRA_CONTOUR_ROTATED_RECT, 20, 39, 1, 1}));
+  DeliverInput({ScreenInput::kClose, 0});
+  EXPECT_EQ(ovraGetSystemWindowHandle(0), 0u);
+}
+
+TEST_F(Windows, WithoutAScreenDialogsAreCancelled) {
+  const AutoROI roi = RegionOf({{OVRA_CONTOUR_POINT, {1, 2}}});
+  int32_t confirmed = 9, cancelled = 0;
+  ASSERT_TRUE(ovraConstructROI(image, roi, OVRA_CONTOUR_OVAL, nullptr, nullptr, &confirmed));
+  EXPECT_EQ(
+      ovraLoadImagePopup(nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0, 0, 0, &cancelled, nullptr),
+      nullptr);
+  EXPECT_EQ(std::tuple(confirmed, roi->contourCount, cancelled), std::tuple(0, 1u, 1));
+  EXPECT_EQ(Outcome(ovraConstructROI(image, roi, 8, nullptr, nullptr, nullptr)),
+            kBadToolOrDegreesOfFreedom);
+  EXPECT_EQ(Outcome(ovraConstructROI(nullptr, roi, 0, nullptr, nullptr, nullptr)), kNotAnImage);
+}
+
+// An X server of our own, whose screen is a file, with xdotool for a user.
+class ScreenThreads : public Windows {
+ protected:
+  static constexpr int kWidth = 640, kHeight = 480;
+
+  void SetUp() override {
+    if (system("command -v Xvfb xdotool >/dev/null") != 0 ||
+        !FindModuleFunction(kWindowModule, "ConnectScreen"))
+      GTEST_SKIP() << "needs the window module, Xvfb and xdotool";
+    const std::string command =
+        "exec Xvfb -displayfd 1 -noreset -nocursor -screen 0 640x480x24 -fbdir " +
+        (folder / "").path.string() + " >" + (folder / "number").path.string();
+    const char* arguments[] = {"sh", "-c", command.c_str(), nullptr};
+    ASSERT_EQ(posix_spawnp(&server, "sh", nullptr, nullptr, const_cast<char**>(arguments), environ),
+              0);
+    ASSERT_TRUE(Soon([&] { return (folder / "number").Content().ends_with('\n'); }));
+    setenv("DISPLAY", (":" + std::to_string(std::stoi((folder / "number").Content()))).c_str(), 1);
+  }
+  void TearDown() override { StopServer(); }
+
+  // Until the library has noticed, too.
+  void StopServer() {
+    if (!server) return;
+    ovraShowWindow(15, 1);
+    ovraGetSystemWindowHandle(15);
+    kill(server, SIGTERM);
+    waitpid(std::exchange(server, 0), nullptr, 0);
+    EXPECT_TRUE(Soon([] { return ovraGetSystemWindowHandle(15) == 16; }));
+  }
+
+  static bool Soon(FunctionRef<bool()> holds) {
+    for (int i = 0; i < 3000 && !holds(); ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return holds();
+  }
+  static void User(const std::string& actions) {
+    ASSERT_EQ(system(("xdotool " + actions).c_str()), 0);
+  }
+
+  TestImage Screenshot(Rect_struct part) const {
+    const std::string file = (folder / "Xvfb_screen0").Content();
+    const auto* pixels =
+        reinterpret_cast<const RGB_struct*>(file.data() + file.size()) - kWidth * kHeight;
+    return GeneratedImage<PixelRGB32>(part.width, part.height, [&](int x, int y) {
+      const RGB_struct pixel = pixels[(part.top + y) * kWidth + part.left + x];
+      return RGB_struct{pixel.blue, pixel.green, pixel.red, 0};
+    });
+  }
+  bool SoonShows(const TestImage& expected, Point_struct at = {}) const {
+    return Soon([&] {
+      return bool(
+          SamePixels(Screenshot({at.y, at.x, expected->height, expected->width}), expected));
+    });
+  }
+
+  TestFolder folder;
+  pid_t server = 0;
+};
+
+TEST_F(ScreenThreads, ShowsTheMergedImageAndOutlivesTheServer) {
+  ASSERT_TRUE(ovraMoveWindow(3, {100, 50}) && ovraDisplayImage(image, 3, 0));
+  EXPECT_TRUE(SoonShows(MergedAt(image, 1), {100, 50}));
+  ASSERT_TRUE(ovraZoomWindow(3, 4, 4, {-1, -1}));
+  EXPECT_TRUE(SoonShows(MergedAt(image, 4), {100, 50}));
+  User("windowmove " + std::to_string(ovraGetSystemWindowHandle(3)) + " 7 9");
+  EXPECT_TRUE(Soon([] { return LastEvent() == Words{OVRA_EVENT_PLACED, 3, 0, 7, 9, 80, 60}; }));
+  StopServer();
+  EXPECT_TRUE(ovraDisplayImage(image, 3, 0) && ovraDisplayImage(image, 4, 0));
+  EXPECT_EQ(ovraGetSystemWindowHandle(4), 5u);
+}
+
+TEST_F(ScreenThreads, EveryToolDrawsWhatWasDraggedAndTheCallbackMayCallTheLibrary) {
+  static std::atomic<ROI_struct*> drawn;
+  ovraSetEventCallback(
+      [](int32_t type, int32_t window, uint32_t, Rect_struct, void*) {
+        if (type == OVRA_EVENT_CONTOUR_DRAWN && ovraGetSystemWindowHandle(window))
+          drawn = ovraGetWindowROI(window);
+      },
+      nullptr);
+  ASSERT_TRUE(ovraMoveToolWindow({0, 100}) && ovraShowToolWindow(1) &&
+              ovraDisplayImage(image, 0, 0));
+  ASSERT_TRUE(ovraGetToolWindowHandle() && ovraGetSystemWindowHandle(0));
+
+  const std::string drag = "mousemove 10 20 mousedown 1 mousemove 13 24 mouseup 1";
+  const std::string clicks =
+      "mousemove 10 20 click 1 mousemove 30 20 click 1 mousemove 13 24 click 1 click 1";
+  const Words path{10, 20, 11, 21, 12, 22, 12, 23, 13, 24};
+  const Words closedPath{10, 20, 11, 21, 12, 22, 12, 23, 13, 24, 10, 20};
+  const Words contours[] = {{13, 24},
+                            {10, 20, 13, 24},
+                            {10, 20, 14, 25},
+                            {10, 20, 14, 25},
+                            {10, 20, 30, 20, 13, 24, 10, 20},
+                            closedPath,
+                            {10, 20, 2, 5, 0, 360000},
+                            {10, 20, 30, 20, 13, 24},
+                            path,
+                            {10, 20, 14, 25, 0}};
+  for (int button = 1; button <= 10; ++button) {
+    const uint32_t tool = DefaultTools()[button];
+    const bool hasCorners = tool == OVRA_CONTOUR_POLYGON || tool == OVRA_CONTOUR_POLYLINE;
+    User("mousemove " + std::to_string(32 * button + 9) + " 110 mousedown 1 mouseup 1 " +
+         (hasCorners ? clicks : drag));
+    ASSERT_TRUE(Soon([] { return drawn.load(); })) << tool;
+    const Region roi(drawn.exchange(nullptr));
+    EXPECT_EQ(std::pair(roi->first->kind, WordsOf(roi->first)),
+              std::pair(tool, contours[button - 1]));
+  }
+
+  User("key ctrl+shift+a");
+  uint8_t key = 0;
+  uint32_t modifiers;
+  Point_struct mouse;
+  EXPECT_TRUE(Soon([&] { return ovraGetLastKey(&key, nullptr, &modifiers) && key == 'A'; }));
+  ASSERT_TRUE(ovraGetMousePos(&mouse, nullptr));
+  EXPECT_EQ(std::tuple(modifiers, mouse.x, mouse.y), std::tuple(3u, 13, 24));
+}
+
+TEST_F(ScreenThreads, TheConstructorHoldsNoLockAndEndsByEnterOrEscape) {
+  const AutoROI roi;
+  for (const bool confirms : {false, true}) {
+    const TestImage shown = RandomImage<PixelU8>(80, 60, 1 + confirms),
+                    expected = MergedAt(shown, 1);
+    int32_t confirmed = 9;
+    auto call = std::async(std::launch::async, [&] {
+      return ovraConstructROI(shown, roi, OVRA_CONTOUR_LINE, nullptr, nullptr, &confirmed);
+    });
+    EXPECT_TRUE(SoonShows(expected));
+    EXPECT_TRUE(ovraClearOverlay(shown, nullptr));
+    User(std::string("mousemove 1 2 mousedown 1 mousemove 30 40 mouseup 1 key ") +
+         (confirms ? "Return" : "Escape"));
+    EXPECT_TRUE(call.get());
+    ASSERT_EQ(std::pair(confirmed, roi->contourCount),
+              (std::pair<int32_t, uint32_t>(confirms, confirms)));
+  }
+  EXPECT_EQ(WordsOf(roi->first), (Words{1, 2, 30, 40}));
+}
+
+TEST_F(ScreenThreads, TheFileListGivesTheChosenPaths) {
+  for (const char* name : {"a.png", "b.txt", "c.PNG"}) (folder / name).Write("");
+  int32_t count = 0;
+  auto call = std::async(std::launch::async, [&] {
+    return ovraLoadImagePopup(folder / "", nullptr, "Pictures|*.png||", "Load", /*multiple=*/1, 0,
+                              0, 0, 0, 0, nullptr, &count);
+  });
+  EXPECT_TRUE(Soon([&] { return Screenshot({300, 300, 1, 1}).at<PixelRGB32>(0, 0).red == 255; }));
+  User("mousemove 50 50 mousedown 1 mouseup 1 mousemove 50 70 mousedown 1 mouseup 1 key Return");
+  const CallerResult<char*> paths(call.get());
+  EXPECT_EQ(std::vector<std::string>(paths.get(), paths.get() + count),
+            (std::vector<std::string>{(folder / "a.png").path, (folder / "c.PNG").path}));
+}
+
+}  // namespace

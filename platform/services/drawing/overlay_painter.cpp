@@ -1,0 +1,151 @@
+#include "platform/services/drawing/overlay_painter.h"
+
+#include <bit>
+
+#include "platform/services/attachments/attached_data.h"
+#include "platform/services/drawing/display_colours.h"
+#include "platform/services/drawing/shapes.h"
+#include "platform/services/drawing/text.h"
+#include "platform/services/images/scratch_image.h"
+#include "platform/services/regions/angles.h"
+#include "platform/services/regions/rectangles.h"
+
+namespace {
+
+using enum OverlayShape;
+
+constexpr uint32_t kColourBits = 0xFFFFFF;
+constexpr double kWholeOvalTolerance = 0.1;  // degrees
+
+Brush BrushOf(GRImage_struct* canvas, RGB_struct colour, Brush::Mode mode = Brush::kCover) {
+  return {canvas, {.rgb = {colour.blue, colour.green, colour.red, 0}}, mode};
+}
+
+class ItemPainter {
+ public:
+  ItemPainter(const OverlayItem& item, const OverlayMatrix& view, GRImage_struct* canvas)
+      : item_(item),
+        matrix_(item.matrix.Then(view)),
+        canvas_(canvas),
+        filled_(item.fill != OverlayFill::kOutline),
+        brush_(BrushOf(
+            canvas, item.color,
+            item.fill == OverlayFill::kTranslucent ? Brush::kTranslucent : Brush::kCover)) {}
+
+  // `placed` is room for the item's points on the canvas.
+  void Paint(std::vector<PointDouble>& placed) const {
+    placed.resize(item_.points.size());
+    std::ranges::transform(item_.points, placed.begin(), matrix_);
+    if (item_.shape == kPolyline) return PaintPolyline(brush_, placed, item_.width);
+    if (item_.shape == kPolygon) return PaintPolygon(placed);
+    if (item_.shape >= kRect && item_.shape <= kArc) return PaintInBox(placed[0], placed[1]);
+    for (const PointDouble point : placed) {
+      if (std::isfinite(point.x + point.y)) PaintAt(NearestPixel(point));
+    }
+  }
+
+ private:
+  void PaintPolygon(std::span<const PointDouble> corners) const {
+    filled_ ? FillPolygon(brush_, corners)
+            : PaintPolyline(brush_, corners, item_.width, /*closed=*/true);
+  }
+
+  void PaintInBox(PointDouble placedFirst, PointDouble placedLast) const {
+    const PointDouble first = item_.points[0], last = item_.points[1];
+    if (!(first.x <= last.x && first.y <= last.y)) return;
+    if (!std::isfinite(placedFirst.x + placedFirst.y + placedLast.x + placedLast.y)) return;
+    const double sweep =
+        item_.shape == kArc ? WithinOneTurn(item_.endAngle - item_.startAngle) : 0.0;
+    const bool whole = sweep <= kWholeOvalTolerance || sweep >= 360 - kWholeOvalTolerance;
+    const bool upright =
+        (matrix_.xy == 0 && matrix_.yx == 0) || (matrix_.xx == 0 && matrix_.yy == 0);
+    if (upright && whole && item_.width <= 1) {
+      const RectBounds box = BoundsAround(NearestPixel(placedFirst), NearestPixel(placedLast));
+      (item_.shape == kRect ? PaintRect : PaintOval)(brush_, box, filled_);
+    } else if (item_.shape == kRect) {
+      PaintPolygon(std::array{placedFirst, matrix_({last.x, first.y}), placedLast,
+                              matrix_({first.x, last.y})});
+    } else {
+      PaintArc(first, last, whole);
+    }
+  }
+
+  void PaintArc(PointDouble first, PointDouble last, bool whole) const {
+    const double a = (last.x - first.x) / 2, b = (last.y - first.y) / 2;
+    EllipticArc arc{matrix_({first.x + a, first.y + b}),
+                    {matrix_.xx * a, matrix_.yx * a},
+                    {-matrix_.xy * b, -matrix_.yy * b},
+                    0,
+                    kTwoPi};
+    if (!whole) {  // the angles are directions from the centre
+      const auto parameter = [&](double degrees) {
+        return std::atan2(a * std::sin(ToRadians(degrees)), b * std::cos(ToRadians(degrees)));
+      };
+      arc.start = parameter(item_.startAngle);
+      arc.sweep = ToRadians(WithinOneTurn(ToDegrees(parameter(item_.endAngle) - arc.start)));
+    }
+    std::vector<PointDouble> points = Flattened(arc, brush_.clip(), item_.width);
+    if (!filled_) return PaintPolyline(brush_, points, item_.width);
+    if (!whole && !points.empty()) points.push_back(arc.centre);
+    FillPolygon(brush_, points);
+  }
+
+  void PaintAt(Point_struct at) const {
+    if (item_.shape == kPoints) return brush_.Line({at, at});
+    if (item_.shape != kText) return PaintPicture(at);
+    const OverlayLabel& label = *item_.label;
+    const Brush background = BrushOf(canvas_, label.background);
+    PaintText(brush_, label.text, label.style, at, label.background.alpha ? nullptr : &background);
+  }
+
+  void PaintPicture(Point_struct at) const {
+    const OverlayPicture& picture = *item_.picture;
+    const bool isSymbol = item_.shape == kSymbols;
+    if (isSymbol) {
+      at = {Saturate<int32_t>(int64_t{at.x} - picture.width / 2),
+            Saturate<int32_t>(int64_t{at.y} - picture.height / 2)};
+    }
+    const RectBounds visible = Intersection(
+        brush_.clip(), BoundsOf(Rect_struct{at.y, at.x, picture.height, picture.width}));
+    const auto pixels = WritablePixelsOf<PixelBits<uint32_t>>(canvas_);
+    const uint32_t colour = std::bit_cast<uint32_t>(item_.color);
+    for (int y = visible.top; y < visible.bottom; ++y) {
+      for (int x = visible.left; x < visible.right; ++x) {
+        const uint32_t cell = picture.cells[size_t(y - at.y) * picture.width + (x - at.x)];
+        if (cell || !isSymbol) pixels(x, y) = (isSymbol ? colour : cell) & kColourBits;
+      }
+    }
+  }
+
+  const OverlayItem& item_;
+  OverlayMatrix matrix_;
+  GRImage_struct* canvas_;
+  bool filled_;
+  Brush brush_;
+};
+
+}  // namespace
+
+void PaintOverlayItems(std::span<const OverlayItem> items, const OverlayMatrix& view,
+                       GRImage_struct* canvas) {
+  std::vector<PointDouble> placed;
+  for (const OverlayItem& item : items) ItemPainter(item, view, canvas).Paint(placed);
+}
+
+Status MergeOverlays(const GRImage_struct* source, GRImage_struct* destination,
+                     const FullPalette& palette, OverlayGroupNames groups) {
+  return StatusOf([&] {
+    const auto merge = [&](GRImage_struct* target) {
+      if (target != source) {
+        ToDisplayColours(source, LevelRangeOf(source), palette, target);
+        ThrowIfError(CopyAttributes(source, target));
+      }
+      Overlay overlay;
+      ThrowIfError(EditAnnotations(target, [&](Annotations& a) { std::swap(overlay, a.overlay); }));
+      for (const OverlayGroup& group : overlay.groups) {
+        if (IsListed(group, groups)) PaintOverlayItems(group.items, {}, target);
+      }
+    };
+    source->type == OVRA_IMAGE_RGB32 ? merge(destination) : WriteApart(source, destination, merge);
+  });
+}
