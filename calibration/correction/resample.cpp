@@ -110,8 +110,11 @@ KERNEL __attribute__((flatten)) void TakeBilinear(Plane<const T> source, const C
     std::memcpy(&lower[2 * i], first + source.step, 2 * sizeof(T));
   }
   LANES for (int i = 0; i < count; ++i) {
-    const T sample = Sample::Of(upper[2 * i], upper[2 * i + 1], lower[2 * i], lower[2 * i + 1],
-                                cells.fx[i], cells.fy[i]);
+    out[i] = Sample::Of(upper[2 * i], upper[2 * i + 1], lower[2 * i], lower[2 * i + 1], cells.fx[i],
+                        cells.fy[i]);
+  }
+  LANES for (int i = 0; i < count; ++i) {
+    const T sample = out[i];
     out[i] = cells.taken[i] ? sample : fill;
   }
 }

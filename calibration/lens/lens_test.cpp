@@ -111,6 +111,34 @@ TEST(LensLearning, OverASimpleModelTheStepsStay) {
   EXPECT_GT(GetCalibrationInfoImpl(image, true).statistics.mean, 0);
 }
 
+TEST(LensLearning, InTheEnvironment) {
+  const TestImage image = NewImage();
+  const SceneView view(kLens);
+  const HostArray<PointDouble> pixels(view.pixels), real(view.real);
+  const GW_CalibrationPoints points = {pixels, real, 3, 320, 240};
+  const DistortionOptions options = {0, 0, 0};
+  CameraParameters_struct learnt = {}, kept = {};
+  HostError error;
+  GW_LearnCameraModel(image.ref(), image.ref(), &points, &options, 1, &learnt, &error);
+  HostArray<float> radial;
+  HostArray2D<double> matrix;
+  GW_LensCoefficients lens = {-1, radial, 1, 1, 1};
+  GW_CalibrationGetCameraParamters(image.ref(), matrix, &lens, &kept, &error);
+  HostArray2D<float> errorMap;
+  GW_ExtendedCoordinateSystem system = {};
+  ModelLearnInfo info = {};
+  GW_CalibrationGetCalibrationInfo3(image.ref(), 1, nullptr, nullptr, &system, &info, nullptr,
+                                    errorMap, nullptr, &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  EXPECT_TRUE(learnt.centreFixed && kept.opticalCentreX == learnt.opticalCentreX);
+  EXPECT_THAT(radial.elements(), testing::ElementsAre(testing::FloatNear(-1.25e-6f, 1e-8f)));
+  EXPECT_TRUE(matrix.rows() == 3 && errorMap.rows() == 240 && errorMap.columns() == 320);
+  EXPECT_TRUE(info.kind == OVRA_CALIBRATION_PERSPECTIVE && info.distortionForm == 0 &&
+              lens.p1 == 0);
+  EXPECT_THAT(system.origin, NearPoint(view.pixels[0], 0.01f));
+  EXPECT_NEAR(RealWorldOf(image, ToDouble(system.onXAxis)).y, 0, 1e-3);
+}
+
 TEST(ModelViews, AreReadBackWithTheirPoses) {
   const TestImage image = NewImage(), thumbnail(OVRA_IMAGE_FLOAT);
   LearnViews(image, kLens, ovraLearnCameraModel2);

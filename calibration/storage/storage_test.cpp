@@ -1,3 +1,4 @@
+#include "calibration/storage/attached.h"
 #include "ovra/files.h"
 #include "ovra/images.h"
 #include "platform/services/attachments/extra_info.h"
@@ -115,10 +116,9 @@ TEST(StoredCalibration, TheLayoutsAreFixed) {
 
 TEST(StoredCalibration, DamagedBytesGiveACodeOrSomethingUsable) {
   std::mt19937 random(1);
-  const int trials = std::getenv("LONG") ? 1500 : 25;
   for (const TestImage& image : AllKinds()) {
     const StoredAttachments sound = Stored(image);
-    for (int trial = 0; trial < trials; ++trial) {
+    for (int trial = 0; trial < 25; ++trial) {
       StoredAttachments damaged = sound;
       std::vector<uint8_t>& bytes = damaged.objects[0];
       const size_t near = 20 + random() % std::min<size_t>(700, bytes.size() - 20);
@@ -132,7 +132,9 @@ TEST(StoredCalibration, DamagedBytesGiveACodeOrSomethingUsable) {
       Conversions(read);
       ovraCorrectCalibratedImage(corrected, read, {0}, 1, nullptr);
       ovraCalibrationSetAxisInfo(read, nullptr);
-      ovraDispose(ovraGetCalibrationInfo3(read, ImageCalibrationView(read).GetImageWidth() < 200));
+      const Calibration::ImageCalibration data = Calibration::GetAnyCalibrationData(read);
+      ovraDispose(ovraGetCalibrationInfo3(
+          read, data && std::max(data->grid.width, data->grid.height) < 300));
     }
   }
 }

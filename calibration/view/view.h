@@ -16,10 +16,10 @@ enum class WorldUnits { kReal, kCorrectedPixels };
 
 enum class CalibrationKind : int32_t { kPerspective, kMicroplane, kSimple, kCorrected, kNone };
 
-// The real-world coordinate system.
+// The real-world coordinate system; ovra/calibration.h tells how the angle counts.
 struct AxisInfo {
   PointDouble origin = {-1, -1};  // in pixels
-  double angle = 0;               // of the x axis, in degrees, counter-clockwise on the screen
+  double angle = 0;               // of the x axis, in degrees
   uint32_t direction = 1;         // 1: the y axis runs as the image's does; 0: it is mirrored
 };
 

@@ -104,9 +104,7 @@ OVRA_API void GW_CalibrationGetCalibrationInfo3(
 typedef struct GW_LensCoefficients {
   int32_t distortionForm;
   GWHandle radial; /* floats */
-  float p1, p2;
-  uint32_t reserved;
-  float k;
+  float p1, p2, k;
 } GW_LensCoefficients;
 
 /* `matrix` is a table of doubles, left alone without a plane. */
