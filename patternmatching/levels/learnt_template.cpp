@@ -26,6 +26,7 @@ void LearnInfo4::Validate() const {
                   filterMode >= kNoFilter && filterMode <= kDiffusionFilter &&
                   edgePercentage >= -1 && edgePercentage <= 100,
               kBadLearnSetup);
+  ThrowUnless(std::isfinite(angleOffset + matchOffset.x + matchOffset.y), kBadLearnSetup);
 }
 
 int LearnInfo4::EdgePercentageAt(int level) const {

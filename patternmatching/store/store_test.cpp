@@ -76,6 +76,13 @@ TEST(StoredTemplate, CopiesDoNotDisturbEachOther) {
   EXPECT_EQ(KindsOf(copy), 0u);
 }
 
+TEST(StoredTemplate, AsItsOwnSecondImageItKeepsNoEarlierSelf) {
+  const TestImage image = Waves<PixelU8>(20, 20);
+  for (int i = 0; i < 2; ++i)
+    ASSERT_EQ(Learn(image, OVRA_LEARN_GREY_VALUES, {}, {}, nullptr, image), kSuccess);
+  EXPECT_EQ(KindsOf(ImageOrNull(GetLearntTemplatePair(image)->companion)), 0u);
+}
+
 // What is still accepted must be safe to use.
 TEST(StoredTemplate, DamagedBytesAreRefusedOrHarmless) {
   const TestImage image = Waves<PixelU8>(11, 10), target = Waves<PixelU8>(11, 10);

@@ -122,7 +122,7 @@ class TemplatePass {
   void Shift(ShiftLevels& shift) {
     for (int level = 0, count = LevelCount(shift.levels); level < count; ++level) {
       ExchangeTemplateLevel(exchange_, shift.levels[level], learnt_.kind, level);
-      RequireSize(shift.levels[level], level, 0);
+      RequireFit(shift.levels[level], level, 0);
       RequireSound(!shift.levels[level].samplesDropped);
     }
     SampleSet(shift.sampleSet, /*withRotation=*/false);
@@ -156,16 +156,19 @@ class TemplatePass {
     for (size_t level = 0; level < rotation.levels.size(); ++level) {
       RequireSound(rotation.levels[level].size() == rotation.degrees.size());
       for (size_t entry = 0; entry < rotation.degrees.size(); ++entry)
-        RequireSize(rotation.levels[level][entry], int(level), rotation.degrees[entry]);
+        RequireFit(rotation.levels[level][entry], int(level), rotation.degrees[entry]);
     }
     rotation.Complete();
   }
 
-  void RequireSize(const TemplateLevel& record, int level, int degrees) const {
+  void RequireFit(const TemplateLevel& record, int level, int degrees) const {
     const auto [width, height] = TurnedSize({learnt_.width, learnt_.height}, degrees);
     RequireSound(std::max(width, height) <= INT16_MAX &&
                  record.width == DivideRoundingUp(width, 1 << level) &&
                  record.height == DivideRoundingUp(height, 1 << level));
+    if (IsGrey() && learnt_.pixelType == OVRA_IMAGE_U8)
+      RequireSound(
+          std::ranges::all_of(record.samples, [](int grey) { return std::abs(grey) <= 255; }));
   }
 
   void Info() {
@@ -237,6 +240,7 @@ void ExchangeLearntTemplatePair(PropertyExchange& exchange, LearntTemplatePair& 
   exchangeTemplate(pair.greyValues, SampleKind::kGreyValue);
   exchangeTemplate(pair.gradients, SampleKind::kGradient);
   exchange(pair.matchOffset, pair.angleOffset, pair.valueRange);
+  RequireSound(std::isfinite(pair.angleOffset + pair.matchOffset.x + pair.matchOffset.y));
   if (contentVersion >= kLearnPattern5Version) ExchangeImage(exchange, pair.companion);
 }
 

@@ -1,0 +1,54 @@
+#include "patternmatching/levels/sample_kernels.h"
+
+#include <gmock/gmock.h>
+
+#include "patternmatching/levels/eight_bit_images.h"
+#include "testing/checks.h"
+
+using namespace PatternMatching;
+using testing::ElementsAre;
+
+TEST(SampleKernels, CentreAndScale) {
+  const uint16_t values[] = {0, 4}, wide[] = {40000, 1};
+  int16_t centred[2], factor;
+  EXPECT_EQ(CenterAndScaleSamplesQ14(values, centred), 8u);
+  EXPECT_THAT(centred, ElementsAre(-11584, 11584));
+  CenterAndScaleSamplesQ14(values, centred, &factor);
+  EXPECT_EQ(std::pair(int(factor), int(centred[1])), std::pair(5792, 2));
+  EXPECT_EQ(CenterSamplesU16(std::span(values, 1), centred), 1);
+  EXPECT_EQ(RangeOfU16(wide), 39999u);
+  for (const auto& [count, down, nearest] :
+       {std::tuple(29, 29, 29), {30, 30, 36}, {42, 36, 48}, {239, 228, 240}, {275, 240, 300}})
+    EXPECT_EQ(std::pair(RoundSampleCount(count, false), RoundSampleCount(count, true)),
+              std::pair(down, nearest));
+}
+
+TEST(SampleKernels, TheLowestAllowedOfTheBestShiftsWins) {
+  std::array<int16_t, 2 * kRingSize> twice{};
+  std::array<int16_t, kRingSize> ring{};
+  twice[1] = twice[4] = twice[61] = twice[64] = ring[59] = 3;
+  std::vector<uint16_t> allowed(kRingSize, 1);
+  allowed[2] = 0;
+  EXPECT_EQ(BestRingShift(twice, ring).shift, 2);
+  EXPECT_EQ(BestRingShift(twice, ring, allowed).shift, 5);
+}
+
+TEST(EightBitImages, NarrowByRangeAndDepth) {
+  const auto narrowed = [](const TestImage& source, uint32_t depth) {
+    const TestImage narrow;
+    ThrowIfError(SetBitDepth(source, depth));
+    ConvertTo8BitByRange(source, narrow);
+    return AllPixels<PixelU8>(narrow);
+  };
+  EXPECT_THAT(narrowed(ImageOf<PixelI16>({{-50, 200}}), 16), ElementsAre(0, 200));
+  EXPECT_THAT(narrowed(ImageOf<PixelI16>({{-1000, 32767}}), 0), ElementsAre(127, 191));
+  EXPECT_THAT(narrowed(ImageOf<PixelU16>({{17, 4095}}), 12), ElementsAre(1, 255));
+  EXPECT_THAT(narrowed(ImageOf<PixelU16>({{17, 300}}), 7), ElementsAre(17, 255));
+}
+
+TEST(EightBitImages, EdgeStrengthOfAStep) {
+  const TestImage step = GeneratedImage<PixelU8>(5, 3, [](int x, int) { return x > 2 ? 90 : 0; });
+  uint32_t map[3][5] = {};
+  EXPECT_EQ(ComputeEdgeStrengthMap(step, 0, {map[0], 5, 5, 3}), 2);
+  EXPECT_THAT(map[1], ElementsAre(0, 0, 90, 90, 0));
+}
