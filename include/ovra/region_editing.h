@@ -16,8 +16,8 @@ OVRA_API int ovraMoveContour(ROI_struct* roi, ContourID id, int32_t dx, int32_t 
 /* One contour, or all. */
 OVRA_API int ovraRemoveContour(ROI_struct* roi, ContourID id);
 
-/* Colours serve windows and ovraOverlayROI. Setting the region's colours all its contours, and
- * those that are added later. */
+/* Colours serve windows and ovraOverlayROI; a new region is black. Setting the region's colours all
+ * its contours, and those that are added later. */
 OVRA_API int ovraGetContourColor(const ROI_struct* roi, ContourID id, RGB_struct* colour);
 OVRA_API int ovraSetContourColor(ROI_struct* roi, ContourID id, const RGB_struct* colour);
 OVRA_API int ovraGetROIColor(const ROI_struct* roi, RGB_struct* colour);

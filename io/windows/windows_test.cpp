@@ -250,7 +250,7 @@ TEST_F(ScreenThreads, EveryToolDrawsWhatWasDraggedAndTheCallbackMayCallTheLibrar
               ovraDisplayImage(image, 0, 0));
   ASSERT_TRUE(ovraGetToolWindowHandle() && ovraGetSystemWindowHandle(0));
 
-  const std::string drag = "mousemove 10 20 mousedown 1 mousemove 13 24 mouseup 1";
+  const std::string drag = "mousemove 10 20 mousedown 1 mousemove 11 21 mousemove 13 24 mouseup 1";
   const std::string clicks =
       "mousemove 10 20 click 1 mousemove 30 20 click 1 mousemove 13 24 click 1 click 1";
   const Words path{10, 20, 11, 21, 12, 22, 12, 23, 13, 24};

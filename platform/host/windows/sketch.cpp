@@ -43,12 +43,13 @@ bool Sketch::IsGrip(const ROIContour_struct& contour, Point_struct point, double
 }
 
 void Sketch::Move(Point_struct to) {
-  constexpr uint64_t kLongestStep = 1 << 16;  // beyond it, a path jumps
+  constexpr uint64_t kLongestStep = 1 << 16;  // of a path, at one move
   const RasterLine step{points_.back(), to};
-  const bool isFreehand = tool_ == OVRA_CONTOUR_CLOSED_PATH || tool_ == OVRA_CONTOUR_OPEN_PATH;
-  for (uint64_t k = 1; isFreehand && k < std::min(step.size(), kLongestStep); ++k)
-    points_.insert(points_.end() - 1, step[k]);
-  points_.back() = to;
+  if (tool_ == OVRA_CONTOUR_CLOSED_PATH || tool_ == OVRA_CONTOUR_OPEN_PATH) {
+    for (uint64_t k = 1; k < std::min(step.size(), kLongestStep); ++k) points_.push_back(step[k]);
+  } else {
+    points_.back() = to;
+  }
 }
 
 // A second click on a corner is the last.

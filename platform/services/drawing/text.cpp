@@ -4,6 +4,7 @@
 #include <freetype/ftadvanc.h>
 #include <freetype/ftoutln.h>
 #include <freetype/ftstroke.h>
+#include <sanitizer/lsan_interface.h>
 
 #include <map>
 #include <memory>
@@ -31,7 +32,13 @@ struct Font {
 
 // Faces keep the glyph last loaded, so one thread paints text at a time.
 struct Fonts {
-  Fonts() { ThrowUnless(FT_Init_FreeType(&library) == 0, kOutOfMemory); }
+  Fonts() {
+#ifdef __SANITIZE_ADDRESS__
+    const __lsan::ScopedDisabler unchecked;  // the configuration holds its parts by offsets
+#endif
+    ThrowUnless(FcInit(), kNoFont);
+    ThrowUnless(FT_Init_FreeType(&library) == 0, kOutOfMemory);
+  }
 
   const Font& For(const TextStyle& style) {
     constexpr size_t kMostKept = 32;
