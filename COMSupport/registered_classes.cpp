@@ -2,10 +2,11 @@
 
 #include "COMSupport/class_factory.h"
 #include "calibration/storage/extra_info.h"
+#include "codes/matrix/grading/grading_data.h"
 #include "geometricmatching/contours/contour.h"
+#include "io/browser/browser.h"
 #include "patternmatching/store/extra_info.h"
 #include "patternmatching/store/parameters.h"
-#include "io/browser/browser.h"
 #include "threshold/defectmap/score_map.h"
 #include "threshold/flatfield/correction_table.h"
 
@@ -16,12 +17,19 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<CalibrationExtraInfo2>(),
       ClassOf<FlatFieldCorrectionExtraInfo>(),
       ClassOf<ScoreMapExtraInfo>(),
+      ClassOf<AIMGradingExtraInfo>(),
+      ClassOf<DataMatrixGradingExtraInfo>(),
       ClassOf<PatternMatching::PatternMatchingExtraInfo>(),
       ClassOf<PMParameters::PMParametersExtraInfo>(),
       ClassOf<GeometricMatching::ContourExtraInfo>(),
-      ClassOf<CalibrationExtraInfo>(), ClassOf<CalibrationExtraInfo2>(),
-      ClassOf<BrowserExtraInfo>(),     ClassOf<FlatFieldCorrectionExtraInfo>(),
-      ClassOf<ScoreMapExtraInfo>(),    ClassOf<GeometricMatching::ContourExtraInfo>(),
+      ClassOf<CalibrationExtraInfo>(),
+      ClassOf<CalibrationExtraInfo2>(),
+      ClassOf<BrowserExtraInfo>(),
+      ClassOf<FlatFieldCorrectionExtraInfo>(),
+      ClassOf<ScoreMapExtraInfo>(),
+      ClassOf<AIMGradingExtraInfo>(),
+      ClassOf<DataMatrixGradingExtraInfo>(),
+      ClassOf<GeometricMatching::ContourExtraInfo>(),
   };
   return RegisterClassFactories(classes, registering);
 }

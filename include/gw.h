@@ -13,6 +13,7 @@
 #include "gw/contours.h"
 #include "gw/copy.h"
 #include "gw/curves.h"
+#include "gw/data_matrix.h"
 #include "gw/defect_map.h"
 #include "gw/dialogs.h"
 #include "gw/drawing.h"

@@ -10,8 +10,7 @@ namespace {
 void SharpenLevels(SymbolSamplingImages& images, const AutoGRImage& grey) {
   const ConvolutionKernel kernel{3, 3, {-1, -1, -1, -1, 10, -1, -1, -1, -1}};
   ThrowIfError(ConvertPixels(images.work, grey));
-  ThrowIfError(ConvolveImpl(grey, nullptr, grey, kernel, /*divisor=*/0,
-                            BorderMethod(OVRA_BORDER_COPY),
+  ThrowIfError(ConvolveImpl(grey, nullptr, grey, kernel, /*divisor=*/0, BorderMethod::kCopy,
                             /*rounding=*/0));
   images.levels.Load(grey);
 }

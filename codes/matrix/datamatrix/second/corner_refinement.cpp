@@ -1,0 +1,36 @@
+#include "codes/matrix/datamatrix/second/stages.h"
+#include "geometry/lines/lines.h"
+
+std::optional<SymbolCorners> RefineSymbolCorners(const DataMatrixReadState& state,
+                                                 const SymbolCorners& corners,
+                                                 uint32_t minThreshold) {
+  constexpr float kLead = 7;
+  // The searches run into the symbol.
+  EdgeSearch search = MakeCodeEdgeSearch(
+      state.image->type, LeavingEdgePolarity(1 - state.symbol.polarity), 1, float(minThreshold));
+
+  std::array<LineFloat, 4> sides;  // from each corner to the next
+  for (int i = 0; i < 4; ++i) {
+    const PointFloat corner = corners[i], next = corners[(i + 1) % 4], last = corners[(i + 3) % 4];
+    const auto quarter =
+        Saturate<uint32_t>(std::max(SegmentLength(corner, next), SegmentLength(corner, last)) / 4);
+    search.width = quarter | 1;
+    const auto pointOnSide = [&](PointFloat along, PointFloat inwards) {
+      const PointFloat start = corner - kLead * inwards + float(quarter / 2) * along;
+      if (!IsWellInside(start, state.image)) return corner;
+      const auto& edges = FindEdgesAlong(search, state.image, start, inwards, 2 * kLead);
+      return edges.empty() ? corner : edges.front().point;
+    };
+    const PointFloat toNext = UnitDirection(corner, next), toLast = UnitDirection(corner, last);
+    sides[i].start = pointOnSide(toNext, toLast);
+    sides[(i + 3) % 4].end = pointOnSide(toLast, toNext);
+  }
+
+  SymbolCorners refined;
+  for (int i = 0; i < 4; ++i) {
+    const LineIntersection meeting = IntersectLines(sides[(i + 3) % 4], sides[i]);
+    if (!state.IsRightAngle(meeting.angle) || !IsFinitePoint(meeting.point)) return {};
+    refined[i] = meeting.point;
+  }
+  return refined;
+}

@@ -1,0 +1,148 @@
+// From the corners of what may be a symbol to its data.
+
+#include "codes/matrix/datamatrix/decode/decode.h"
+#include "codes/matrix/datamatrix/second/stages.h"
+#include "codes/matrix/sampling/classification.h"
+
+namespace {
+
+// Whether some symbol has the state's size and level.
+bool CanBeDecoded(const GradedSymbol& symbol) {
+  return FindDataMatrixSize(symbol.rows, symbol.columns)
+             ? symbol.ecc == 200 || symbol.ecc == OVRA_CODE_AUTO
+             : symbol.ecc != 200 && IsECC000140Size(symbol.rows, symbol.columns);
+}
+
+// Decodes modules as they were sampled, and as their mirror images.
+class ModuleDecoder {
+ public:
+  explicit ModuleDecoder(DataMatrixReadState& state)
+      : state_(state), size_(FindDataMatrixSize(state.symbol.rows, state.symbol.columns)) {}
+
+  // Returns the errors that were corrected.
+  std::optional<uint32_t> DecodeDataMatrixCellImage(const ModuleGrid& modules) {
+    using enum Reflection;
+    const auto decodes = [&](Reflection reflection) { return Decode(modules, reflection); };
+    const bool decoded =
+        (state_.mirror != 1 && decodes(kNone)) ||
+        (state_.mirror != 0 &&
+         (modules.rows == modules.columns ? decodes(kDiagonal)
+                                          : decodes(kUpsideDown) || decodes(kLeftToRight)));
+    if (!decoded) return {};
+    return std::max(content_->correctedBits, content_->erasuresCorrected);
+  }
+
+  // Makes the last decode the state's result.
+  void Keep() {
+    GradedSymbol& symbol = state_.symbol;
+    symbol.ecc = content_->ecc;
+    symbol.errorCount = content_->correctedCodewords;
+    symbol.erasureCount = content_->erasuresCorrected;
+    symbol.onModuleCount = int(std::ranges::count(on_.values, kModuleOn));
+    symbol.reflection = reflection_;
+    state_.mirror = reflection_ != Reflection::kNone;
+    state_.binaryData = content_->binaryData;
+    state_.data = std::move(content_->text);
+  }
+
+ private:
+  bool Decode(const ModuleGrid& modules, Reflection reflection) {
+    reflection_ = reflection;
+    Reflect(modules, reflection, on_);
+    if (reflection == Reflection::kUpsideDown || reflection == Reflection::kLeftToRight)
+      ImposeDataMatrixBorder(on_);
+    doubtful_ = on_.values;
+    for (uint8_t& module : on_.values) module &= kModuleOn;
+    for (uint8_t& module : doubtful_) module &= kModuleDoubtful;
+
+    content_ = size_ ? DecodeDataMatrixECC200(*size_, on_.values, doubtful_,
+                                              state_.IsOn(OVRA_DATA_MATRIX_GS1))
+                     : DecodeDataMatrixECC000140(on_.rows, on_.values, RequestedLevel());
+    return content_.has_value();
+  }
+
+  int RequestedLevel() const {
+    const int ecc = state_.symbol.ecc;
+    return ecc == 0 || ecc == 50 || ecc == 80 || ecc == 100 || ecc == 140 ? ecc : kDetectECCLevel;
+  }
+
+  DataMatrixReadState& state_;
+  const DataMatrixSymbolGeometry* size_;  // null below ECC 200
+  ModuleGrid on_;
+  std::vector<uint8_t> doubtful_;
+  Reflection reflection_{};
+  std::optional<DataMatrixContent> content_;
+};
+
+// Turns the corners of a symbol whose size was given; false when its border is not good enough.
+bool TurnUpright(DataMatrixReadState& state, int moduleSize) {
+  GradedSymbol& symbol = state.symbol;
+  FinderScore best = SampleSymbolOfKnownSize(state, {symbol.rows, symbol.columns}, moduleSize);
+  if (!state.square) {
+    const FinderScore standing =
+        SampleSymbolOfKnownSize(state, {symbol.columns, symbol.rows}, moduleSize);
+    if (standing.percent > best.percent) best = standing;
+  }
+  if (best.percent < state.given.minBorderIntegrity) return false;
+  state.borderScore = best.percent;
+  RotateSymbolCorners(symbol.corners, best.quarterTurns);
+  return true;
+}
+
+// In modules.
+std::vector<double> Spacings(const std::vector<int>& boundaries, int moduleSize) {
+  std::vector<double> spacings;
+  for (size_t i = 1; i < boundaries.size(); ++i)
+    spacings.push_back(double(boundaries[i] - boundaries[i - 1]) / moduleSize);
+  return spacings;
+}
+
+void KeepSampling(DataMatrixReadState& state, const BestSampling& best) {
+  GradedSymbol& symbol = state.symbol;
+  const int moduleSize = best.options.cellSampleSize;
+  state.found = true;
+  state.sampling = best.options;
+  state.correctedBits = best.errors;
+  if (best.measured) {
+    symbol.rowSpacings = Spacings(best.measured->rows, moduleSize);
+    symbol.columnSpacings = Spacings(best.measured->columns, moduleSize);
+  }
+  if (state.search.cellSampleSize == OVRA_CODE_AUTO) {
+    state.borderScore =
+        SampleSymbolOfKnownSize(state, {symbol.rows, symbol.columns}, moduleSize).percent;
+  }
+  state.ComputeSymbolAxes();
+}
+
+}  // namespace
+
+void SampleAndDecodeDataMatrix(DataMatrixReadState& state, const SymbolCorners& corners) {
+  ++state.attempts;
+  GradedSymbol& symbol = state.symbol;
+  symbol.corners = corners;
+  if (state.search.rotationMode > 1)
+    RotateSymbolCorners(symbol.corners, int(state.search.rotationMode) - 1);
+
+  const int moduleSize = state.sampling.cellSampleSize > 0 ? state.sampling.cellSampleSize : 7;
+  const bool promising =
+      state.IsSizeGiven() ? CanBeDecoded(symbol) && TurnUpright(state, moduleSize)
+                          : SampleSymbolWithSizeSearch(state, moduleSize) && CanBeDecoded(symbol);
+  if (!promising) return;
+
+  ModuleDecoder decoder(state);
+  const SamplingTask task{.image = state.image,
+                          .corners = symbol.corners,
+                          .rows = symbol.rows,
+                          .columns = symbol.columns,
+                          .polarity = symbol.polarity,
+                          .finderModules = symbol.rows + symbol.columns - 1,
+                          .options = state.sampling,
+                          .dataMatrixContrast = state.minEdgeStrength,
+                          .sharpen = state.IsOn(OVRA_DATA_MATRIX_SHARPEN),
+                          .stopAtFirstDecode = state.IsOn(OVRA_DATA_MATRIX_FIRST_DECODE)};
+  const std::optional<BestSampling> best = RunSamplingTrials(
+      task, state.images,
+      [&](const ModuleGrid& modules) { return decoder.DecodeDataMatrixCellImage(modules); },
+      [&] { decoder.Keep(); });
+  if (best) KeepSampling(state, *best);
+}
