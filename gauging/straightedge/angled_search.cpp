@@ -58,7 +58,7 @@ double AngledSearch::RefineCandidateAngle(const EdgeInfo& edge, double angle, An
     return angle;
   };
   for (const double degrees : {1.0, 0.1, 0.01, 0.001}) {
-    angle = climb(degrees * kRadiansPerDegree / 2);
+    angle = climb(degrees * kDecimalRadiansPerDegree / 2);
     if (degrees <= tolerance) break;
   }
   return angle;

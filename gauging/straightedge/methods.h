@@ -6,6 +6,7 @@
 
 #include "gauging/edgesearch/segments.h"
 #include "gauging/straightedge/straight_edges.h"
+#include "platform/services/regions/angles.h"
 
 // A method gives `realAngle` for the plane in which it worked, and leaves `angle` and the
 // real-world ends to its caller.
@@ -25,8 +26,6 @@ FoundLines FindStraightEdgesByVoting(const GRImage_struct* image, const ROI_stru
 FoundLines FindStraightEdgesByProjection(const GRImage_struct* image, const ROI_struct* roi,
                                          const StraightEdgeSearch& search,
                                          TypedArray1D<SearchLineReport>& searchLines);
-
-inline constexpr double kRadiansPerDegree = 0.01745329251994;
 
 // The plane in which edges are straight: the corrected image under a calibration that is not
 // linear, otherwise the image itself.

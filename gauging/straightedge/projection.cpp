@@ -104,7 +104,7 @@ class Projection {
     return rotation + (clockwise == (search_.direction == OVRA_TOP_TO_BOTTOM) ? 90 : -90);
   }
   double AngleAt(int step) const {
-    return (baseAngle_ + step * angleStep_ - options_.orientation) * kRadiansPerDegree;
+    return (baseAngle_ + step * angleStep_ - options_.orientation) * kDecimalRadiansPerDegree;
   }
 
   // The lines are always summed: their median is that of the middle line, at any angle.
@@ -188,7 +188,7 @@ class Projection {
     const double score = scorer.MeasureLineScore(image_, segment.start, segment.end, nullptr,
                                                  band_.polarity, search_.direction);
     if (score < options_.minScore || score > options_.maxScore) return {};
-    const double angle = ToDegrees(baseAngle_ * kRadiansPerDegree - bin.angle);
+    const double angle = ToDegrees(baseAngle_ * kDecimalRadiansPerDegree - bin.angle);
     return FoundLine{{segment.start,
                       segment.end,
                       {},
@@ -232,7 +232,7 @@ class Projection {
     for (size_t i = 0; i < reports.size(); ++i) {
       const double degrees = baseAngle_ - (found.empty() ? 0 : found[i].line.realAngle);
       const AngledSearch::Line line =
-          angled.SearchBandAtAngle(degrees * kRadiansPerDegree, centre_, length_ / 2.0);
+          angled.SearchBandAtAngle(degrees * kDecimalRadiansPerDegree, centre_, length_ / 2.0);
       reports[i].path = line.clipped;
       reports[i].found.Fill(angled.search, OVRA_PROCESS_ALL);
       if (found.empty()) return;

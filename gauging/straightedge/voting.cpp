@@ -102,7 +102,7 @@ class Ballot {
   PointDouble NormalAt(int angleStep) const {
     const PointDouble along = ToDouble(first_.end) - ToDouble(first_.start);
     const double radians = (along.x == 0 ? std::numbers::pi / 2 : std::atan(along.y / along.x)) -
-                           AngleAt(angleStep) * kRadiansPerDegree;
+                           AngleAt(angleStep) * kDecimalRadiansPerDegree;
     return {std::cos(radians), std::sin(radians)};
   }
 

@@ -22,8 +22,9 @@ typedef struct PatternMatchRecord4 {
  * number of threads may match one template at a time.
  *
  * The images are both U8, I16 or U16, and of one bit depth. `algorithm` is 1 for sample points, 2
- * for grey values, or 3 for gradient directions, which bear uneven light. The template must have
- * been learnt for it. 0 is an error, and a higher one finds nothing.
+ * for grey values, or 3 for gradient directions, which bear uneven light, though it costs them
+ * precision. The template must have been learnt for it. 0 is an error, and one above 3 finds
+ * nothing.
  *
  * `ranges` is never null. Its first 60 entries count, within -360 to 360 and in whole degrees.
  * Without any, or with (0, 0) alone, the template is only shifted; that needs one whose learnt
@@ -37,9 +38,10 @@ typedef struct PatternMatchRecord4 {
  * of the others only 200 then counts. Those of algorithms 2 and 3, with their defaults:
  *
  *   100   -1  The pyramid level to start at, 0 to 10; -1 is the learnt one. A turned search cannot
- *             start below the learnt initial level.
- *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.03 pixel and degree
- *             instead of 0.2 to 0.4. Only the best `requested` + 25 candidates go on.
+ *             start below the learnt initial level. A hard shadow across the pattern can
+ *             hide it on the coarse levels: 2 finds it then, but takes longer.
+ *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
+ *             instead of 0.3. Only the best `requested` + 25 candidates go on.
  *   104    0  Its steps; 0 is 20, or 150 with a tolerance.
  *   105    0  Its tolerance, in tenths of a pixel and a degree. A match whose steps do not get this
  *             small, from the 17th on, is dropped.

@@ -37,7 +37,8 @@ struct Trial {
   double degrees;
 };
 
-Trial MakeTrial(const cv::Mat& photograph, const cv::Rect& cut, bool turned, bool shadowed,
+// `shadow` is the share of the light that is missing beyond an edge through the pattern's centre.
+Trial MakeTrial(const cv::Mat& photograph, const cv::Rect& cut, bool turned, double shadow,
                 cv::RNG& random) {
   const cv::Point2d from(cut.x + (cut.width - 1) / 2.0, cut.y + (cut.height - 1) / 2.0);
   const cv::Point2d to(random.uniform(120.0, 280.0), random.uniform(120.0, 200.0));
@@ -47,18 +48,18 @@ Trial MakeTrial(const cv::Mat& photograph, const cv::Rect& cut, bool turned, boo
   photograph.convertTo(scene, CV_32F, 0.8, 20);
   cv::warpAffine(scene.clone(), scene, motion, noise.size(), cv::INTER_LANCZOS4);
   const double slant = random.uniform(0.0, 2 * CV_PI);
-  for (int y = 0; shadowed && y < scene.rows; ++y) {
+  for (int y = 0; shadow > 0 && y < scene.rows; ++y) {
     for (int x = 0; x < scene.cols; ++x) {
       const double across = (x - to.x) * std::cos(slant) + (y - to.y) * std::sin(slant);
-      scene.at<float>(y, x) *= float(0.7 + 0.3 * std::tanh(across / 2));
+      scene.at<float>(y, x) *= float(1 - shadow * (0.5 - 0.5 * std::tanh(across / 2)));
     }
   }
   random.fill(noise, cv::RNG::NORMAL, 0, 3);
   return {ImageFrom(photograph(cut)), ImageFrom(scene + noise), to, degrees};
 }
 
-std::vector<Trial> MakeTrials(bool turned, bool shadowed) {
-  cv::RNG random(7 + turned + 2 * shadowed);
+std::vector<Trial> MakeTrials(bool turned, double shadow) {
+  cv::RNG random(7 + turned + 2 * (shadow > 0));
   std::vector<Trial> trials;
   for (const char* name : kPhotographs) {
     const TestImage image = Photograph(name);
@@ -69,7 +70,7 @@ std::vector<Trial> MakeTrials(bool turned, bool shadowed) {
                          random.uniform(8, photograph.rows - height - 8), width, height);
       if (!IsDistinct(photograph, cut)) continue;
       ++cuts;
-      trials.push_back(MakeTrial(photograph, cut, turned, shadowed, random));
+      trials.push_back(MakeTrial(photograph, cut, turned, shadow, random));
       LearnPattern(trials.back().pattern, {0, turned ? 360.f : 0});
     }
   }
@@ -120,18 +121,33 @@ std::vector<RotationAngleRange> RangesFor(bool turned) {
 
 COMPARISON(PatternAccuracy) {
   for (const bool turned : {false, true}) {
-    const std::vector<Trial> trials = MakeTrials(turned, false),
-                             shadowed = MakeTrials(turned, true);
+    const std::vector<Trial> trials = MakeTrials(turned, /*shadow=*/0);
     for (const auto& [algorithm, matcher] : kMatchers) {
       const std::string what = matcher + std::string(turned ? ", turned" : ", shifted");
       PatternQuery query{.algorithm = algorithm, .minimumScore = 700, .ranges = RangesFor(turned)};
       PrintAccuracy(what, trials, query);
-      PrintAccuracy(what + ", shadow edge", shadowed, query);
       query.options = {};
       PrintAccuracy(what + ", without option 103", trials, query);
     }
     if (!turned)
       PrintFigure("cv::matchTemplate with a parabola", ErrorOfParabola(trials), "pixels rms");
+  }
+}
+
+COMPARISON(PatternUnderShadow) {
+  for (const bool turned : {false, true}) {
+    for (const int percent : {30, 45, 60}) {
+      const std::vector<Trial> trials = MakeTrials(turned, percent / 100.0);
+      const std::string what =
+          (turned ? "turned, " : "shifted, ") + std::to_string(percent) + " % darker, ";
+      PatternQuery query{.minimumScore = 700, .ranges = RangesFor(turned)};
+      for (const auto& [algorithm, matcher] : kMatchers) {
+        query.algorithm = algorithm;
+        PrintAccuracy(what + matcher, trials, query);
+      }
+      query.options.push_back({100, 2});
+      PrintAccuracy(what + "gradients from level 2", trials, query);
+    }
   }
 }
 

@@ -79,7 +79,6 @@ void GatherGradientPairs(const GRImage_struct* image, Point_struct origin,
 }
 
 double NormFactorOf(int64_t sumOfSquares, size_t count, uint32_t pixelType) {
-  constexpr size_t kLongVector = 1024;
   if (sumOfSquares == 0) return 1;
   const double norm = std::sqrt(double(sumOfSquares));
   return 1 / (count < kLongVector && pixelType == OVRA_IMAGE_U8 ? norm : std::trunc(norm));

@@ -52,7 +52,8 @@ void GatherGradientPairs(const GRImage_struct* image, Point_struct origin,
                          const TemplateLevel& level, std::vector<int16_t>& samples);
 
 // What makes centred samples a unit vector: 1 over the root of their sum of squares, or 1 where
-// that is 0. The root is truncated unless they are fewer than 1024 of an 8-bit image.
+// that is 0. The root is truncated unless they are fewer than kLongVector of an 8-bit image.
+inline constexpr uint32_t kLongVector = 1024;
 double NormFactorOf(int64_t sumOfSquares, size_t count, uint32_t pixelType);
 
 // Both are at least 0; a grey-value score may pass 1 by a little. The factors are norm factors.

@@ -166,9 +166,9 @@ void FinishMatches(Candidates& candidates, const SearchLevel& level,
   const MatchContext4& context = search.context;
   std::erase_if(candidates, [&](const Candidate& c) { return !level.area.Admits(c.x, c.y); });
 
-  std::optional<TemplateView> view;
+  std::unique_ptr<const TemplateView> view;
   if (context.rescore > 0 || context.keepScoreMap || context.tolerateOutliers) {
-    view.emplace(level);
+    view = std::make_unique<TemplateView>(level);
     search.usesGradients() ? RescoreGradients(candidates, *view, unturned, context.tolerateOutliers)
                            : RescoreGreyValues(candidates, *view, context.tolerateOutliers);
   }

@@ -83,12 +83,6 @@ void LevelScorer::Score(const LevelPatterns& patterns, const RectBounds& positio
   }
 }
 
-Plane<const double> LevelScorer::scores(size_t pattern) const {
-  const int width = positions_.right - positions_.left, height = positions_.bottom - positions_.top;
-  const int step = PaddedColumns(width);
-  return {&scores_[pattern * height * step], step, width, height};
-}
-
 ScoreField LevelScorer::LoadField(const LevelBox& box) {
   const int left = positions_.left + box.left, top = positions_.top + box.top;
   const int width = PaddedColumns(positions_.right - positions_.left) + box.right - box.left;

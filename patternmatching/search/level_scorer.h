@@ -38,7 +38,12 @@ class LevelScorer {
   void Score(const LevelPatterns& patterns, const RectBounds& positions);
 
   // From the rectangle's top left position on, with PaddedColumns in each row.
-  Plane<const double> scores(size_t pattern) const;
+  Plane<const double> scores(size_t pattern) const {
+    const int width = positions_.right - positions_.left,
+              height = positions_.bottom - positions_.top;
+    const int step = PaddedColumns(width);
+    return {&scores_[pattern * height * step], step, width, height};
+  }
   double at(size_t pattern, Point_struct position) const {
     return scores(pattern)(position.x - positions_.left, position.y - positions_.top);
   }

@@ -156,7 +156,6 @@ class Block {
   void NormaliseGreyValues(const LevelPattern& pattern) {
     const double count = std::max(pattern.level->sampleCount, 1u), share = 1 / count;
     const double sampleSum = pattern.sampleSum;
-    constexpr double kLongVector = 1024;
     const bool exactRoot = kValues == Values::kBytes && count < kLongVector;
     const float patternFactor = pattern.level->normFactor;
     LANES_ROLLED for (int i = 0; i < kSize; ++i) {
