@@ -3,17 +3,15 @@
 
 #include <random>
 
-#include "codes/matrix/datamatrix/decode/sizes.h"
-#include "ovra.h"
+#include "testing/data_matrix_reads.h"
 #include "testing/peer.h"
-#include "testing/symbols.h"
 
 namespace {
 
 struct Scene {
   SymbolPicture picture;
   std::string text;
-  DataMatrixSymbolOptions_struct options{0, 0, 0, 0, -2, -2, -2, 80, -2};
+  mutable DataMatrixReader reader{};
 };
 
 // The sizes are counted as in kDataMatrixSizes.
@@ -23,34 +21,29 @@ std::vector<Scene> DrawScenes(int sizes, int each, bool sizeGiven) {
   std::vector<Scene> scenes;
   for (int i = 0; i < sizes * each; ++i) {
     const DataMatrixSymbolGeometry& size = kDataMatrixSizes[i / each];
-    std::string text = MixedText(size.totalDataCodewords, random());
-    SymbolModules modules;
-    while ((modules = EncodeSymbol({BARCODE_DATAMATRIX, text, -1, i / each + 1})).rows == 0)
-      text.resize(text.size() * 9 / 10);
+    const auto [text, modules] = FillDataMatrix(size.rows, size.cols, random());
     SymbolScene scene{.degrees = 360 * unit(random), .mirrored = i % 4 >= 2, .seed = uint32_t(i)};
     scene.offset = {20 * unit(random) - 10, 20 * unit(random) - 10};
     if (i % 2 == 1) std::swap(scene.ink, scene.paper);
     Scene& drawn = scenes.emplace_back(Scene{DrawSymbol(modules, scene), text});
-    if (sizeGiven) drawn.options.rows = size.rows, drawn.options.columns = size.cols;
+    if (sizeGiven) drawn.reader.symbol.rows = size.rows, drawn.reader.symbol.columns = size.cols;
   }
   return scenes;
 }
 
-DataMatrixReport_struct* Read(const Scene& scene) {
-  return ovraReadDataMatrixBarcode2(scene.picture.image, nullptr, 0, &scene.options, nullptr,
-                                    nullptr);
+CallerResult<DataMatrixReport_struct> Read(const Scene& scene) {
+  return scene.reader.Read(scene.picture.image);
 }
 
 void PrintOutcome(const std::string& name, const std::vector<Scene>& scenes) {
   std::vector<double> misses;
   int wrong = 0;
   for (const Scene& scene : scenes) {
-    DataMatrixReport_struct* const report = Read(scene);
+    const auto report = Read(scene);
     if (report->found) {
-      wrong += std::string(report->data, report->data + report->dataLength) != scene.text;
+      wrong += TextOf(report) != scene.text;
       misses.push_back(WorstCornerDistance(scene.picture.corners, report->corners));
     }
-    ovraDispose(report);
   }
   std::ranges::sort(misses);
   PrintFigure(name + ": read", 100.0 * misses.size() / scenes.size(), "%");
@@ -92,7 +85,7 @@ COMPARISON(DataMatrixTimes) {
   std::erase_if(scenes,
                 [](const Scene& scene) { return scene.picture.image.at<PixelU8>(0, 0) < 128; });
   const auto ours = [&] {
-    for (const Scene& scene : scenes) ovraDispose(Read(scene));
+    for (const Scene& scene : scenes) Read(scene);
   };
   for (const auto& [peer, read] :
        {std::pair("ZXing-C++", &ReadByZXing), std::pair("libdmtx", &ReadByLibdmtx)}) {
