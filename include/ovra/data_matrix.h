@@ -47,13 +47,15 @@ typedef struct DataMatrixSearchSettings_struct {
 } DataMatrixSearchSettings_struct;
 
 typedef enum DataMatrixAdvancedOptionId_enum {
-  OVRA_DATA_MATRIX_LINE_SEARCH = 0,   /* first looks for two lines that form the solid L */
-  OVRA_DATA_MATRIX_SHARPEN = 1,       /* the resampled symbol */
-  OVRA_DATA_MATRIX_FIRST_DECODE = 2,  /* ends the trials at once, though one with fewer
-                                         corrections may follow */
-  OVRA_DATA_MATRIX_GS1 = 3,           /* a leading FNC1 gives "]d2" and later ones the byte 29;
-                                         otherwise FNC1 is dropped */
-  OVRA_DATA_MATRIX_REFINE_CORNERS = 4 /* measures each side again near its ends */
+  OVRA_DATA_MATRIX_LINE_SEARCH = 0,  /* first looks for two lines that form the solid L */
+  OVRA_DATA_MATRIX_SHARPEN = 1,      /* the resampled symbol */
+  OVRA_DATA_MATRIX_FIRST_DECODE = 2, /* ends the trials at once, though one with fewer
+                                        corrections may follow */
+  OVRA_DATA_MATRIX_GS1 = 3,          /* a leading FNC1 gives "]d2" and later ones the byte 29;
+                                        otherwise FNC1 is dropped */
+  OVRA_DATA_MATRIX_REFINE_CORNERS =
+      4 /* measures each side again near its ends; advised for grading, which corners that merely
+           suffice for reading may spoil */
 } DataMatrixAdvancedOptionId_enum;
 
 /* A value above 0 switches the option on. Later entries win, and unknown ids are ignored. */
@@ -71,8 +73,8 @@ typedef enum DataMatrixGradingMode {
  * `iterations` are 0. */
 typedef struct DataMatrixReport_struct {
   uint32_t found;
-  uint32_t binaryData; /* the data are not plain text; only text is followed by a zero */
-  uint8_t* data;
+  uint32_t binaryData; /* the data are not plain text */
+  uint8_t* data;       /* followed by a zero */
   uint32_t dataLength;
   PointFloat corners[4];    /* clockwise on the screen; unless mirrored, the last is the L's */
   uint32_t correctedErrors; /* codewords for ECC 200, otherwise bits */

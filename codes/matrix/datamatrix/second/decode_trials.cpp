@@ -58,7 +58,15 @@ class ModuleDecoder {
     content_ = size_ ? DecodeDataMatrixECC200(*size_, on_.values, doubtful_,
                                               state_.IsOn(OVRA_DATA_MATRIX_GS1))
                      : DecodeDataMatrixECC000140(on_.rows, on_.values, RequestedLevel());
-    return content_.has_value();
+    return content_ && IsBeyondChance(*content_);
+  }
+
+  // Among the thousands of matrices that one read may try, some pass by luck if erasures leave
+  // fewer check codewords than this unused.
+  bool IsBeyondChance(const DataMatrixContent& content) const {
+    constexpr int kSpareCodewords = 2;
+    const int used = content.erasuresCorrected + 2 * content.correctedCodewords;
+    return content.erasuresCorrected == 0 || used + kSpareCodewords <= size_->TotalCheckCodewords();
   }
 
   int RequestedLevel() const {

@@ -80,7 +80,7 @@ COMPARISON(DataMatrixReads) {
 }
 
 COMPARISON(DataMatrixTimes) {
-  std::vector<Scene> scenes = DrawScenes(14, 8, false);
+  std::vector<Scene> scenes = DrawScenes(14, 40, false);
   // The others are timed on what they can read: dark on light.
   std::erase_if(scenes,
                 [](const Scene& scene) { return scene.picture.image.at<PixelU8>(0, 0) < 128; });
@@ -89,7 +89,7 @@ COMPARISON(DataMatrixTimes) {
   };
   for (const auto& [peer, read] :
        {std::pair("ZXing-C++", &ReadByZXing), std::pair("libdmtx", &ReadByLibdmtx)}) {
-    CompareTimes("Data Matrix, 56 symbols", ours, peer, [&, read = read] {
+    CompareTimes("Data Matrix, 280 symbols", ours, peer, [&, read = read] {
       for (const Scene& scene : scenes) read(scene.picture.image);
     });
   }

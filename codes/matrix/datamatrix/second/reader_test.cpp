@@ -59,6 +59,18 @@ TEST(DataMatrixReader, ReadsTheOlderLevelsWithAWrongModule) {
   }
 }
 
+TEST(DataMatrixReader, ErasuresLeaveTwoCodewordsToSpare) {
+  const auto [text, whole] = FillDataMatrix(12, 12);
+  const std::span<const uint16_t> places = CodewordModules(*FindDataMatrixSize(12, 12));
+  SymbolModules modules = whole;
+  for (const int place : places.first(4 * 8)) modules.ink[place] = 1;
+  const auto report = DataMatrixReader().Read(DrawSymbol(modules).image);
+  ASSERT_EQ(TextOf(report), text);
+  EXPECT_EQ(report->erasures, 4u);
+  modules.ink[places[6 * 8]] ^= 1;
+  EXPECT_EQ(TextOf(DataMatrixReader().Read(DrawSymbol(modules).image)), "(not found)");
+}
+
 TEST(DataMatrixReader, ReadsEachPixelTypeAlsoSharpened) {
   const TestImage grey = DrawSymbol(Hello(), {.degrees = 30}).image;
   for (const uint32_t type :
