@@ -44,6 +44,7 @@
 #include "gw/pixels.h"
 #include "gw/process.h"
 #include "gw/profiles.h"
+#include "gw/qr.h"
 #include "gw/quantify.h"
 #include "gw/rakes.h"
 #include "gw/rakes_v1.h"

@@ -55,6 +55,7 @@
 #include "ovra/pattern_match.h"
 #include "ovra/pixels.h"
 #include "ovra/profiles.h"
+#include "ovra/qr.h"
 #include "ovra/quantify.h"
 #include "ovra/rakes.h"
 #include "ovra/rakes_v1.h"

@@ -1,0 +1,57 @@
+// Finds the finder patterns of QR symbols: squares whose every section reads 1 : 1 : 3 : 1 : 1.
+#pragma once
+
+#include "codes/matrix/sampling/symbol_region.h"
+#include "gauging/edgesearch/code_search.h"
+
+namespace qr {
+
+inline constexpr float kFinderModules = 7;
+inline constexpr float kAngleTolerance = 0.2617994f;  // 15 degrees
+
+struct QRFinderCandidate {
+  PointFloat centre;
+  float width, height;  // pixels
+  float angle;          // of the width as first measured, radians
+  int32_t polarity;     // CodePolarity_enum
+  int32_t contrast;     // its weakest edge
+  int32_t score;        // the strengths of its edges, less those of edges that should not be there
+  SymbolCorners corners{};  // clockwise on the screen
+};
+using FinderList = std::vector<QRFinderCandidate>;
+
+struct FinderOptions {
+  int32_t polarity;  // or OVRA_CODE_AUTO
+  uint32_t minModuleSize, maxModuleSize;
+  uint32_t edgeThreshold;
+};
+
+// What a scan line must show of a finder pattern before that is examined.
+enum class Crossings {
+  kThroughCore,  // all six edges, which the data seldom imitate
+  kOfRing        // the first three, which the data show everywhere
+};
+
+// A list for each polarity, the best first, of no more than can be combined in threes.
+std::array<FinderList, 2> FindFinderPatterns(const GRImage_struct* image, const ROI_struct* roi,
+                                             const FinderOptions& options, Crossings crossings);
+
+// A bilinear search of one line.
+EdgeSearch MakeFineSearch(uint32_t edgePolarity, uint32_t threshold);
+
+// The edges that lead out of a symbol of this polarity.
+constexpr uint32_t OutwardEdges(int32_t polarity) {
+  return polarity == 0 ? OVRA_POLARITY_RISING : OVRA_POLARITY_FALLING;
+}
+
+// The whole part of a width in pixels, and one more if that is even.
+inline uint32_t OddWidth(float pixels) { return Saturate<uint16_t>(pixels) | 1; }
+
+// Radians; by whole quarter turns, as near to 0 as it gets.
+float WithoutQuarterTurns(float angle);
+
+// Where two lines meet, if at a right angle give or take `maxDeviation` degrees.
+std::optional<PointFloat> SquareCorner(const LineFloat& first, const LineFloat& second,
+                                       float maxDeviation);
+
+}  // namespace qr

@@ -1,0 +1,242 @@
+#include "codes/matrix/qr/location.h"
+
+#include "codes/matrix/qr/alignment.h"
+#include "codes/matrix/qr/layout.h"
+#include "geometry/lines/lines.h"
+
+namespace qr {
+namespace {
+
+using Finder = QRFinderCandidate;
+
+float SquaredDistance(PointFloat a, PointFloat b) { return float(SquaredLength(ToDouble(a - b))); }
+
+// The points of the `most` strongest edges, the strongest first.
+std::vector<PointFloat> StrongestEdgePoints(EdgeSearch& search, size_t most) {
+  EdgeSearch::SortEdgesByStrengthFrom(search.edges, search.sortedEdges);
+  std::vector<PointFloat> points(std::min(most, search.sortedEdges.size()));
+  for (size_t i = 0; i < points.size(); ++i) points[i] = search.sortedEdges[i].point;
+  return points;
+}
+
+// Of the form 21 + 4 k: one module is added, or up to two are taken off.
+int NearestSymbolSize(float modules) {
+  const int count = Saturate<int16_t>(std::round(modules)), excess = (count - 21) % 4;
+  return excess == 3 ? count + 1 : count - excess;
+}
+
+// `corner` is the finder between the other two. Nothing when no symbol has the size they suggest.
+std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, const Finder& corner,
+                                                     const Finder& second, const Finder& third) {
+  const PointFloat centroid = (corner.centre + second.centre + third.centre) / 3;
+  const auto outerCornerOf = [&](const Finder& finder) {
+    return std::ranges::max(finder.corners, {},
+                            [&](PointFloat point) { return SquaredDistance(point, centroid); });
+  };
+  const PointFloat a = outerCornerOf(corner);
+  PointFloat b = outerCornerOf(second), c = outerCornerOf(third);
+  if (Cross(ToDouble(second.centre - corner.centre), ToDouble(third.centre - corner.centre)) < 0)
+    std::swap(b, c);
+
+  const float width = SegmentLength(a, b), height = SegmentLength(a, c);
+  const auto countOf = [&](float side, float Finder::*extent) {
+    const float module = (corner.*extent + second.*extent + third.*extent) / (3 * kFinderModules);
+    return state.options.symbolSize ? state.options.symbolSize : NearestSymbolSize(side / module);
+  };
+  const int columns = countOf(width, &Finder::width), rows = countOf(height, &Finder::height);
+  if (VersionOfSize(columns) == 0 || rows <= 0) return {};
+  SymbolGeometry symbol{{state.options.model,
+                         corner.polarity,
+                         columns,
+                         {a, b, b + c - a, c},
+                         std::min({corner.contrast, second.contrast, third.contrast})},
+                        UnitDirection(a, b),
+                        UnitDirection(a, c),
+                        width / float(columns),
+                        height / float(rows)};
+  if (VersionOfSize(columns) > 1) CorrectCornerByAlignment(state, symbol);
+  return symbol;
+}
+
+// Looks for the two sides that meet at the corner without a finder pattern.
+void RetryFourthCorner(QRReadState& state, Hypothesis place) {
+  constexpr size_t kMostPoints = 5;
+  const auto [a, b, d, c] = place.corners;
+  EdgeSearch search =
+      MakeFineSearch(OutwardEdges(place.polarity), state.options.finders.edgeThreshold / 2);
+  const auto pointsOnSide = [&](PointFloat from, PointFloat otherSideFrom, PointFloat to) {
+    const float otherSide = SegmentLength(otherSideFrom, to);
+    const float module = otherSide / float(place.size);
+    const PointFloat outward = UnitDirection(otherSideFrom, to);
+    const PointFloat start = (3 * to + from) / 4 - 2.5f * module * outward;
+    search.width = OddWidth(otherSide / 2);
+    if (FindEdgesAlong(search, state.image, start, outward, 5 * std::trunc(module)).empty())
+      return std::vector{start};
+    return StrongestEdgePoints(search, kMostPoints);
+  };
+  const auto onBottom = pointsOnSide(c, b, d), onRight = pointsOnSide(b, c, d);
+  for (const PointFloat bottom : onBottom) {
+    for (const PointFloat right : onRight) {
+      place.corners[2] = IntersectLines({c, bottom}, {b, right}).point;
+      if (state.SampleAndDecode(place)) return;
+    }
+  }
+}
+
+// The lines through an edge at the first quarter of a side and one at the third.
+std::vector<LineFloat> LinesAlongSide(const QRReadState& state, EdgeSearch& search,
+                                      const LineFloat& side, PointFloat outward, float module,
+                                      int size) {
+  constexpr size_t kMostEdges = 3;
+  search.width = OddWidth(float(size / 2) * module);
+  const auto probe = [&](PointFloat near, PointFloat far) {
+    FindEdgesAlong(search, state.image, (3 * near + far) / 4 - 2 * module * outward, outward,
+                   std::trunc(4 * module), state.roi);
+    return StrongestEdgePoints(search, kMostEdges);
+  };
+  const auto starts = probe(side.start, side.end), ends = probe(side.end, side.start);
+  std::vector<LineFloat> lines;
+  for (const PointFloat start : starts) {
+    for (const PointFloat end : ends) lines.push_back({start, end});
+  }
+  return lines;
+}
+
+// Tries the near-rectangles that edges within two modules of the four sides form.
+void SearchSymbolSides(QRReadState& state, const SymbolGeometry& symbol) {
+  if (state.IsOver()) return;
+  EdgeSearch search =
+      MakeFineSearch(OutwardEdges(symbol.polarity), state.options.finders.edgeThreshold / 3);
+  const auto [a, b, d, c] = symbol.corners;
+  const struct {
+    LineFloat side;
+    PointFloat outward;
+    float module;
+  } sides[] = {{{a, b}, -symbol.down, symbol.moduleWidth},
+               {{c, d}, symbol.down, symbol.moduleWidth},
+               {{c, a}, -symbol.right, symbol.moduleHeight},
+               {{d, b}, symbol.right, symbol.moduleHeight}};
+  std::vector<LineFloat> lines[4];
+  for (int i = 0; i < 4; ++i) {
+    lines[i] = LinesAlongSide(state, search, sides[i].side, sides[i].outward, sides[i].module,
+                              symbol.size);
+    if (lines[i].empty()) return;
+  }
+
+  const auto meet = [&](const LineFloat& first, const LineFloat& second) {
+    return SquareCorner(first, second, state.options.maxAngleDeviation);
+  };
+  Hypothesis place = symbol;
+  for (const LineFloat& top : lines[0]) {
+    for (const LineFloat& bottom : lines[1]) {
+      for (const LineFloat& left : lines[2]) {
+        const auto topLeft = meet(top, left), bottomLeft = meet(bottom, left);
+        if (!topLeft || !bottomLeft) continue;
+        for (const LineFloat& right : lines[3]) {
+          const auto topRight = meet(top, right), bottomRight = meet(bottom, right);
+          if (!topRight || !bottomRight) continue;
+          place.corners = {*topLeft, *topRight, *bottomRight, *bottomLeft};
+          if (state.SampleAndDecode(place)) return;
+        }
+      }
+    }
+  }
+}
+
+bool AreAlike(const Finder& first, const Finder& second) {
+  const auto isNearOne = [](float ratio) { return ratio >= 0.7f && ratio <= 1.3f; };
+  return isNearOne(first.width / second.width) && isNearOne(first.height / second.height);
+}
+
+void TryThreeFinders(QRReadState& state, const Finder& i, const Finder& j, const Finder& k) {
+  constexpr float kMostSquaredAspect = 2.25f;
+  const float ij = SquaredDistance(i.centre, j.centre), ik = SquaredDistance(i.centre, k.centre);
+  const float jk = SquaredDistance(j.centre, k.centre);
+  const float width = std::min({i.width, j.width, k.width});
+  if (width * width > std::min({ij, ik, jk})) return;
+
+  const auto [a, b, c] = ij > ik && ij > jk   ? std::tie(k, i, j)
+                         : ik > ij && ik > jk ? std::tie(j, i, k)
+                                              : std::tie(i, k, j);
+  const float ab = SquaredDistance(a.centre, b.centre), ac = SquaredDistance(a.centre, c.centre);
+  if (std::max(ab, ac) > kMostSquaredAspect * std::min(ab, ac) ||
+      !SquareCorner({a.centre, b.centre}, {a.centre, c.centre}, state.options.maxAngleDeviation)) {
+    return;
+  }
+  const auto symbol = EstimateSymbolGeometry(state, a, b, c);
+  if (symbol && !state.SampleAndDecode(*symbol)) RetryFourthCorner(state, *symbol);
+}
+
+SymbolGeometry SetUpMicroQRGeometry(const Finder& finder, int size) {
+  const auto [origin, second, third, fourth] = finder.corners;
+  const PointFloat right = (third - fourth) / kFinderModules;
+  const PointFloat down = (third - second) / kFinderModules;
+  const PointFloat b = origin + float(size) * right, c = origin + float(size) * down;
+  return {{OVRA_QR_MICRO, finder.polarity, size, {origin, b, b + c - origin, c}, finder.contrast},
+          UnitDirection({}, right),
+          UnitDirection({}, down),
+          SegmentLength({}, right),
+          SegmentLength({}, down)};
+}
+
+}  // namespace
+
+void LocateWithThreeFinders(QRReadState& state, std::span<const Finder> finders) {
+  for (auto i = finders.begin(); i != finders.end(); ++i) {
+    for (auto j = i + 1; j != finders.end(); ++j) {
+      if (!AreAlike(*i, *j)) continue;
+      for (auto k = j + 1; k != finders.end() && !state.IsOver(); ++k) {
+        if (AreAlike(*i, *k) && AreAlike(*j, *k)) TryThreeFinders(state, *i, *j, *k);
+      }
+    }
+  }
+}
+
+void LocateWithTwoFinders(QRReadState& state, const Finder& first, const Finder& second) {
+  if (state.IsOver()) return;
+  const PointFloat apart = first.centre - second.centre;
+  const PointFloat along = UnitDirection(second.centre, first.centre), normal{-along.y, along.x};
+  const float distance = SegmentLength(first.centre, second.centre);
+  const float width = (first.width + second.width) / 2, height = (first.height + second.height) / 2;
+  // `u` and `v` lead from its centre to two neighbouring corners.
+  const auto missing = [&](PointFloat centre, PointFloat u, PointFloat v) {
+    const SymbolCorners corners{centre + u, centre + v, centre - u, centre - v};
+    return Finder{centre, width, height, 0, first.polarity, first.contrast, 0, corners};
+  };
+  const auto attempt = [&](const Finder& a, const Finder& b, const Finder& c) {
+    if (const auto symbol = EstimateSymbolGeometry(state, a, b, c))
+      SearchSymbolSides(state, *symbol);
+  };
+
+  const PointFloat side = first.corners[2] - first.corners[3];
+  const float turn = std::atan2(apart.y, apart.x) - std::atan2(side.y, side.x);
+  if (std::abs(WithoutQuarterTurns(turn)) <= kAngleTolerance) {
+    const PointFloat u = width / 2 * normal, v = height / 2 * along;
+    for (const auto& [a, c] : {std::tie(first, second), std::tie(second, first)}) {
+      for (const float sign : {1.f, -1.f})
+        attempt(a, missing(a.centre + sign * distance * normal, u + v, v - u), c);
+    }
+  } else {
+    const float radius = std::hypot(width, height) / 2;
+    for (const float sign : {1.f, -1.f}) {
+      const PointFloat centre =
+          MidpointF32(first.centre, second.centre) + sign * distance / 2 * normal;
+      attempt(missing(centre, radius * normal, radius * along), first, second);
+    }
+  }
+}
+
+void LocateMicroQR(QRReadState& state, std::span<const Finder> finders) {
+  const int wanted = state.options.symbolSize;
+  for (Finder finder : finders) {
+    for (int turn = 0; turn < 4; ++turn, RotateSymbolCorners(finder.corners, 1)) {
+      for (int version = kLastMicroVersion; version > 0; --version) {
+        const int size = SizeOfMicroVersion(version);
+        if (wanted == 0 || wanted == size)
+          SearchSymbolSides(state, SetUpMicroQRGeometry(finder, size));
+      }
+    }
+  }
+}
+
+}  // namespace qr

@@ -1,0 +1,20 @@
+#include <benchmark/benchmark.h>
+
+#include "ovra/qr.h"
+#include "testing/owned.h"
+#include "testing/symbols.h"
+
+namespace {
+
+// By version. Each thread reads its own image.
+void BM_ReadQRCode(benchmark::State& state) {
+  const int version = int(state.range(0));
+  const SymbolPicture picture =
+      DrawSymbol(EncodeSymbol({BARCODE_QRCODE, MixedText(6 * version, 1), 1, version}),
+                 {.moduleSize = 4, .degrees = 30});
+  for (auto _ : state) Owned(ovraReadQRCode(picture.image, nullptr, 0, nullptr, nullptr, nullptr));
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(BM_ReadQRCode)->Arg(2)->Arg(20)->Threads(1)->Threads(4)->UseRealTime();
+
+}  // namespace

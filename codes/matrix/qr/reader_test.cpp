@@ -1,0 +1,203 @@
+#include <thread>
+
+#include "gw/qr.h"
+#include "ovra.h"
+#include "platform/services/regions/roi.h"
+#include "testing/checks.h"
+#include "testing/owned.h"
+#include "testing/symbols.h"
+
+namespace {
+
+constexpr int32_t kAuto = OVRA_CODE_AUTO;
+
+struct QRReader {
+  QRSymbolOptions_struct symbol{0, kAuto, kAuto, OVRA_QR_ANY_MODEL};
+  QRSizeLimits_struct limits{};
+  QRSearchSettings_struct search{0, 0, 30, kAuto, kAuto, kAuto, 5};
+
+  auto Read(const TestImage& image, const ROI_struct* roi = nullptr) const {
+    return Owned(ovraReadQRCode(image, roi, 0, &symbol, &limits, &search));
+  }
+};
+
+std::string TextOf(const CallerResult<QRCodeReport_struct>& report) {
+  return report->found ? std::string(report->text, report->textLength) : "nothing";
+}
+
+SymbolPicture Draw(const SymbolContent& content, double degrees = 0) {
+  return DrawSymbol(EncodeSymbol(content), {.moduleSize = 4, .degrees = degrees, .margin = 20});
+}
+
+void Blot(SymbolModules& modules, int top, int left, int size, uint8_t ink) {
+  for (int i = 0; i < size * size; ++i) modules.at(top + i / size, left + i % size) = ink;
+}
+
+TEST(QRReader, ReadsAtAnyAngleInEitherPolarityAndMirrored) {
+  const std::pair<int, int> kinds[] = {
+      {BARCODE_QRCODE, 1},  {BARCODE_QRCODE, 2},  {BARCODE_QRCODE, 7},  {BARCODE_QRCODE, 22},
+      {BARCODE_MICROQR, 1}, {BARCODE_MICROQR, 2}, {BARCODE_MICROQR, 3}, {BARCODE_MICROQR, 4}};
+  for (int i = 0; const auto& [symbology, version] : kinds) {
+    SCOPED_TRACE(++i);
+    const bool micro = symbology == BARCODE_MICROQR;
+    const std::string text = micro ? "40712" : MixedText(6 * version, i);
+    const SymbolModules modules = EncodeSymbol({symbology, text, 1, version});
+    SymbolScene scene{.moduleSize = micro ? 7. : 4., .degrees = 47. * i, .mirrored = i % 4 >= 2};
+    if (i % 2) std::swap(scene.ink, scene.paper);
+    const SymbolPicture picture = DrawSymbol(modules, scene);
+
+    const auto report = Owned(ovraReadQRCode(picture.image, nullptr, 0, nullptr, nullptr, nullptr));
+    ASSERT_EQ(TextOf(report), text);
+    EXPECT_EQ(report->text[text.size()], 0);
+    EXPECT_EQ(report->model, micro ? OVRA_QR_MICRO : OVRA_QR_MODEL_2);
+    EXPECT_EQ(report->version, version);
+    EXPECT_EQ(report->symbolSize, modules.rows);
+    EXPECT_EQ(report->polarity, i % 2);
+    EXPECT_EQ(report->mirrored, scene.mirrored);
+    EXPECT_GE(report->contrast, 30u);
+    EXPECT_LT(WorstCornerDistance(picture.corners, report->corners), 1);
+    EXPECT_NEAR(report->corners[0].x, picture.corners[0].x, 1);
+    EXPECT_EQ(std::tuple(report->samplesPerModule, report->samplingMethod, report->cellFilter),
+              std::tuple(3u, 0u, 0u));
+  }
+}
+
+TEST(QRReader, CorrectsBlotsAndDoesWithoutOneFinderWhenTheModelIsNamed) {
+  const SymbolModules clean = EncodeSymbol({BARCODE_QRCODE, "blotted", 4, 4});
+  SymbolModules modules = clean;
+  Blot(modules, 12, 12, 9, 1);
+  QRReader reader;
+  EXPECT_EQ(TextOf(reader.Read(DrawSymbol(modules, {.degrees = 20}).image)), "blotted");
+
+  for (const auto& [top, left] : {std::pair(1, 1), {1, 27}, {27, 1}}) {
+    modules = clean;
+    Blot(modules, top, left, 5, 1);
+    const TestImage image = DrawSymbol(modules, {.degrees = 20}).image;
+    reader.symbol.model = OVRA_QR_MODEL_2;
+    EXPECT_EQ(TextOf(reader.Read(image)), "blotted") << top << " " << left;
+  }
+}
+
+TEST(QRReader, FindsASymbolAtTheEdgeOfATallImage) {
+  const SymbolScene scene{.moduleSize = 4, .width = 130, .height = 1400, .offset = {0, -645}};
+  const auto picture = DrawSymbol(EncodeSymbol({BARCODE_QRCODE, "top"}), scene);
+  EXPECT_EQ(TextOf(QRReader().Read(picture.image)), "top");
+}
+
+TEST(QRReader, GivenOptionsAreKeptAndBind) {
+  const TestImage image = Draw({BARCODE_QRCODE, "given", 1, 3}, 100).image;
+  QRReader reader{{29, 0, 0, OVRA_QR_MODEL_2}, {3, 5}, {0, 0, 30, 2, 5, 1, 5}};
+  const auto report = reader.Read(image);
+  EXPECT_EQ(TextOf(report), "given");
+  EXPECT_EQ(std::tuple(report->samplesPerModule, report->samplingMethod, report->cellFilter),
+            std::tuple(5u, 2u, 1u));
+  for (const QRSymbolOptions_struct& wrong : {QRSymbolOptions_struct{25, 0, 0, 0},
+                                              {0, 1, 0, 0},
+                                              {0, 0, 1, 0},
+                                              {0, 0, 0, OVRA_QR_MODEL_1},
+                                              {0, 0, 0, OVRA_QR_MICRO}}) {
+    reader.symbol = wrong;
+    EXPECT_FALSE(reader.Read(image)->found);
+  }
+}
+
+TEST(QRReader, ARegionLimitsTheSearchOrIsTheSymbol) {
+  const SymbolScene scene{.moduleSize = 4, .ink = 220, .paper = 30, .width = 300, .height = 124};
+  const TestImage image = DrawSymbol(EncodeSymbol({BARCODE_QRCODE, "here", 1, 1}), scene).image;
+  const auto read = [&](const QRReader& reader, int left, int top, int side) {
+    const AutoROI roi;
+    ThrowIfError(
+        AddROIContour(roi, OVRA_CONTOUR_RECT, std::array{left, top, left + side, top + side}));
+    return reader.Read(image, roi);
+  };
+  QRReader reader;
+  EXPECT_EQ(TextOf(read(reader, 90, 2, 120)), "here");
+  EXPECT_FALSE(read(reader, 0, 2, 120)->found);
+  reader.search.skipLocation = 1;
+  EXPECT_FALSE(read(reader, 108, 20, 84)->found);
+  reader.symbol.symbolSize = 21;
+  const auto report = read(reader, 108, 20, 84);
+  EXPECT_EQ(TextOf(report), "here");
+  EXPECT_EQ(report->polarity, OVRA_CODE_LIGHT_ON_DARK);
+  EXPECT_EQ(report->corners[2].x, 192);
+}
+
+TEST(QRReader, ReportsSegmentsAndFraming) {
+  const SymbolContent content{.symbology = BARCODE_QRCODE,
+                              .data = "abc12345678901234",
+                              .eci = 899,
+                              .structuredAppend = {2, 3, "77"}};
+  const auto report = QRReader().Read(Draw(content).image);
+  ASSERT_EQ(TextOf(report), content.data);
+  EXPECT_EQ(std::tuple(report->appendPosition, report->appendTotal, report->appendParity),
+            std::tuple(2u, 3u, 77u));
+  EXPECT_EQ(report->eciDesignator, 0x8383u);
+  EXPECT_EQ(report->dataType, OVRA_QR_ECI);
+  ASSERT_EQ(report->segmentCount, 4u);
+  const QRCodeSegment_struct& last = report->segments[3];
+  EXPECT_EQ(last.type, OVRA_QR_NUMERIC);
+  EXPECT_EQ(std::string(last.data, last.length), "12345678901234");
+}
+
+TEST(QRReader, FindsNothingInPicturesWithoutASymbol) {
+  const TestImage finders = GeneratedImage<PixelU8>(200, 150, [](int x, int y) {
+    const int ring = std::max(std::abs(x / 3 % 9 - 4), std::abs(y / 3 % 9 - 4));
+    return ring == 2 || ring == 4 ? 255 : 0;
+  });
+  for (const TestImage& image :
+       {TestImage(), RandomImage<PixelU8>(3, 90), RandomImage<PixelU8>(60, 60), finders}) {
+    const auto report = QRReader().Read(image);
+    ASSERT_TRUE(report);
+    EXPECT_FALSE(report->found || report->text || report->symbolSize);
+    EXPECT_EQ(int32_t(report->polarity), kAuto);
+  }
+}
+
+TEST(QRReader, RefusesBadArguments) {
+  const TestImage image(OVRA_IMAGE_U8, 20, 20);
+  const std::pair<QRReader, Status> cases[] = {
+      {{.symbol = {19, 0, 0, 0}}, kQrBadSymbolSize},
+      {{.symbol = {0, 2, 0, 0}}, kCode2dBadPolarity},
+      {{.symbol = {0, 0, -1, 0}}, kCode2dBadMirrorMode},
+      {{.symbol = {0, 0, 0, 4}}, kQrFormatUnreadable},
+      {{.limits = {3, 2}}, kSizeRangeReversed},
+      {{.search = {5, 0, 30, 0, 1, 0, 5}}, kCode2dBadRotationMode},
+      {{.search = {0, 0, 30, 0, 8, 0, 5}}, kCode2dBadCellSampleSize},
+      {{.limits = {UINT32_MAX, UINT32_MAX}}, kSuccess}};
+  for (const auto& [reader, status] : cases) EXPECT_EQ(Outcome(bool(reader.Read(image))), status);
+  EXPECT_EQ(Outcome(ovraReadQRCode(image, nullptr, 1, nullptr, nullptr, nullptr)),
+            kQrBadReservedArgument);
+  EXPECT_EQ(Outcome(bool(QRReader().Read(TestImage(OVRA_IMAGE_I16, 9, 9)))), kTypeNotSupported);
+}
+
+TEST(QRReader, FillsAndEmptiesTheHostsArrays) {
+  const QRReader reader;
+  HostArray<char> text;
+  HostArray<PointFloat> corners;
+  HostArray<GW_QRCodeSegment> segments;
+  GW_QRMatrixCodeReport report{};
+  report.text = text, report.corners = corners;
+  HostError error;
+  const auto read = [&](const TestImage& image) {
+    GW_ReadQRCode(image.ref(), nullptr, &reader.symbol, &reader.limits, &reader.search, 7, &report,
+                  segments, &error);
+    EXPECT_EQ(error.Take(), kSuccess);
+  };
+  read(Draw({BARCODE_QRCODE, "host"}).image);
+  EXPECT_EQ(report.symbolSize, 21u);
+  EXPECT_EQ(text.elements(), HostText("host").elements());
+  EXPECT_EQ(corners.elements().at(4).x, corners.elements()[0].x);
+  EXPECT_EQ(HostElements<char>(segments.elements().at(0).text).size(), 4u);
+  read(TestImage(OVRA_IMAGE_U8, 30, 30));
+  EXPECT_FALSE(report.found);
+  EXPECT_TRUE(segments.elements().empty());
+}
+
+TEST(QRReaderThreads, ReadSideBySide) {
+  const TestImage image = Draw({BARCODE_QRCODE, "shared", 1, 5}, 10).image;
+  std::jthread readers[4];
+  for (std::jthread& reader : readers)
+    reader = std::jthread([&] { EXPECT_EQ(TextOf(QRReader().Read(image)), "shared"); });
+}
+
+}  // namespace
