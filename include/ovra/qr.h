@@ -1,7 +1,8 @@
 /* Reads one QR code (Model 1, Model 2 or Micro QR) at any angle, also light on dark or mirrored.
  * Horizontal scan lines look for the square finder patterns; each place for the symbol that these
  * suggest is sampled as ovra/code_sampling.h describes, until one decodes. The search gives up
- * after 500 places, and sooner when they are those of large symbols. */
+ * after 500 places, and sooner when they are those of large symbols. Modules should measure 3
+ * pixels or more. */
 #pragma once
 
 #include "ovra/code_sampling.h"

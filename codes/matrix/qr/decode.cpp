@@ -10,6 +10,7 @@ namespace qr {
 namespace {
 
 constexpr int kMostWrongBits = 3;  // of the format or the version information
+constexpr int kChecksAgainstDoubt = 3;
 constexpr int kFormatLine = 8;
 constexpr int kFirstVersionWithInformation = 7;
 
@@ -55,10 +56,12 @@ NearestCode FindNearestCode(uint32_t word, std::span<const uint32_t> codewords, 
 struct Format {
   QRModel_enum model;
   int version, level, mask;
+  // A Micro QR format with wrong bits. Its few check codewords must then not all be spent on
+  // corrections, or one of the many wrong places of a search passes now and then.
+  bool doubtful = false;
 };
 
-// The nearest format counts, however far it is. Only M1 needs it unharmed: its 16 check bits alone
-// let one of the many wrong places of a search pass now and then.
+// The nearest format counts, however far it is.
 std::optional<Format> ReadMicroFormat(const Matrix& matrix) {
   constexpr int kVersions[] = {1, 2, 2, 3, 3, 4, 4, 4};
   constexpr int kLevels[] = {kLevelL, kLevelL, kLevelM, kLevelL,
@@ -70,8 +73,8 @@ std::optional<Format> ReadMicroFormat(const Matrix& matrix) {
   for (int bit = 0; bit < 15; ++bit)
     word |= (bit < 8 ? matrix(bit + 1, kFormatLine) : matrix(kFormatLine, 15 - bit)) << bit;
   const auto [data, distance] = FindNearestCode(word ^ 0x4445, kFormatCodewords);
-  if (kVersions[data >> 2] != version || (version == 1 && distance > 0)) return {};
-  return Format{OVRA_QR_MICRO, version, kLevels[data >> 2], kMasks[data & 3]};
+  if (kVersions[data >> 2] != version) return {};
+  return Format{OVRA_QR_MICRO, version, kLevels[data >> 2], kMasks[data & 3], distance > 0};
 }
 
 std::array<uint32_t, 2> ReadFormatCopies(const Matrix& matrix) {
@@ -140,6 +143,8 @@ class QRMatrixToArray {
       const auto corrections =
           CorrectQRBlock(format_.version, format_.level, word, layout_.checksPerBlock);
       if (!corrections) return {};
+      const int unspent = layout_.checksPerBlock - 2 * corrections->errors;
+      if (format_.doubtful && unspent < kChecksAgainstDoubt) return {};
       data.insert(data.end(), word.begin(), word.end() - layout_.checksPerBlock);
       errorBits = corrections->errorBits;
     }
