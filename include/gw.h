@@ -9,6 +9,7 @@
 #include "gw/calibration_learning.h"
 #include "gw/cast.h"
 #include "gw/clamp.h"
+#include "gw/codes_2d.h"
 #include "gw/comparison.h"
 #include "gw/contours.h"
 #include "gw/copy.h"

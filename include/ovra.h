@@ -15,6 +15,7 @@
 #include "ovra/clamp.h"
 #include "ovra/code_grading.h"
 #include "ovra/code_sampling.h"
+#include "ovra/codes_2d.h"
 #include "ovra/comparison.h"
 #include "ovra/contour_analysis.h"
 #include "ovra/contours.h"

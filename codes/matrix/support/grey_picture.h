@@ -1,0 +1,45 @@
+// The 8-bit pictures on which the first-generation readers work.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "platform/kernels/kernel.h"
+
+using GreyView = Plane<const uint8_t>;
+
+// Owns its pixels, which start black and have no gaps between the rows.
+class GreyPicture {
+ public:
+  GreyPicture() = default;
+  GreyPicture(int width, int height)
+      : width_(width), height_(height), pixels_(size_t(width) * size_t(height)) {}
+  explicit GreyPicture(GreyView source) : GreyPicture(source.width, source.height) {
+    for (int y = 0; y < height_; ++y) std::ranges::copy(source.line(y), row(y));
+  }
+
+  int width() const { return width_; }
+  int height() const { return height_; }
+  uint8_t* row(int y) { return pixels_.data() + ptrdiff_t{y} * width_; }
+  uint8_t& operator()(int x, int y) { return row(y)[x]; }
+  std::span<uint8_t> pixels() { return pixels_; }
+  GreyView view() const { return {pixels_.data(), width_, width_, height_}; }
+  operator GreyView() const { return view(); }
+
+ private:
+  int width_ = 0, height_ = 0;
+  std::vector<uint8_t> pixels_;
+};
+
+// The top left pixel of every whole block of `step` x `step`.
+inline GreyPicture SubsampleImage(GreyView source, int step) {
+  const int width = source.width / step;
+  GreyPicture reduced(width, source.height / step);
+  for (int y = 0; y < reduced.height(); ++y) {
+    const uint8_t* in = source.row(y * step);
+    uint8_t* out = reduced.row(y);
+    for (int x = 0; x < width; ++x) out[x] = in[x * step];
+  }
+  return reduced;
+}

@@ -1,0 +1,164 @@
+#include "codes/matrix/support/scanline_edges.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+
+#include "codes/matrix/support/line_filter.h"
+
+namespace {
+
+constexpr size_t kShortestProfile = 32, kFewestRuns = 4;
+using ScoreHistogram = std::array<int, 32>;
+
+// In percent: the mean of a Gaussian over the sample at `distance` from its centre.
+int GaussianWeight(double sigma, int distance) {
+  double sum = 0, x = distance - 0.49;
+  for (int i = 0; i < 100; ++i, x += 0.01) sum += std::exp(-x * x / (2 * sigma * sigma));
+  return int(sum);
+}
+
+KERNEL void SmoothLine(std::span<const uint8_t> line, std::span<const int32_t> kernel,
+                       std::span<int32_t> sums, uint8_t* out) {
+  FilterLine(line, kernel, sums);
+  // The float quotient truncates as the whole one does.
+  const float total = float(std::accumulate(kernel.begin(), kernel.end(), 0));
+  LANES for (size_t i = 0; i < sums.size(); ++i) out[i] = uint8_t(int(float(sums[i]) / total));
+}
+
+// Replaces each sample by the extreme of the `window` samples from it on, as far as there are so
+// many, by doubling the reach. Returns the largest difference between the two.
+KERNEL int SpreadExtremes(uint8_t* darkest, uint8_t* brightest, int count, int window) {
+  for (int reach = 1; reach < window;) {
+    const int step = std::min(reach, window - reach);
+    reach += step;
+    count -= step;
+    LANES for (int i = 0; i < count; ++i) {
+      darkest[i] = std::min(darkest[i], darkest[i + step]);
+      brightest[i] = std::max(brightest[i], brightest[i + step]);
+    }
+  }
+  uint8_t contrast = 0;
+  for (int i = 0; i < count; ++i) contrast = std::max(contrast, uint8_t(brightest[i] - darkest[i]));
+  return contrast;
+}
+
+// The middle of the first emptiest stretch in the lower half of the scores.
+int ScoreThreshold(const ScoreHistogram& histogram) {
+  constexpr int kReach = 3;
+  std::array<int, 17> sums;
+  for (int bin = 0; bin < std::ssize(sums); ++bin) {
+    const auto first = histogram.begin() + std::max(bin - kReach, 0);
+    sums[bin] = std::accumulate(first, first + 2 * kReach + 1, 0);
+  }
+  const auto least = std::ranges::min_element(sums);
+  auto last = std::find_if(least, sums.end(), [&](int sum) { return sum != *least; });
+  if (last != sums.end()) --last;
+  return int((least - sums.begin()) + (last - sums.begin())) / 2;
+}
+
+// The strongest zero crossing of the second difference, the profile being level outside the run.
+int EdgePosition(std::span<const uint8_t> profile, int start, int end) {
+  constexpr int kUnit = bcrCScanlineEdges::kUnitsPerSample;
+  int position = 0, strongest = 0, previous = start;
+  int magnitude = std::abs(profile[start + 1] - profile[start]);
+  bool convex = profile[start + 1] > profile[start];
+  for (int i = start + 1; i <= end; ++i) {
+    const int bend = profile[i - 1] - 2 * profile[i] + profile[std::min(i + 1, end)];
+    if (bend == 0) continue;
+    const int strength = magnitude + std::abs(bend);
+    if ((bend > 0) != convex && strength > strongest) {
+      strongest = strength;
+      position = i == previous + 1
+                     ? kUnit * previous + kUnit * magnitude / strength
+                     : (previous + i) / 2 * kUnit + ((i - previous) % 2 == 0 ? kUnit / 2 : 0);
+    }
+    convex = bend > 0;
+    magnitude = std::abs(bend);
+    previous = i;
+  }
+  return position;
+}
+
+}  // namespace
+
+void bcrCScanlineEdges::SetSmoothing(uint16_t width) {
+  const double sigma = width / 1024.;
+  kernel_.clear();
+  if (sigma < 0.51) return;
+  for (int distance = 0; distance < int(3 * sigma + 0.5); ++distance) {
+    const int weight = GaussianWeight(sigma, distance);
+    if (weight == 0) break;
+    kernel_.push_back(weight);
+    if (distance > 0) kernel_.insert(kernel_.begin(), weight);
+  }
+}
+
+std::span<const uint8_t> bcrCScanlineEdges::Smooth(std::span<const uint8_t> profile) {
+  sums_.resize(profile.size());
+  smoothed_.resize(profile.size());
+  SmoothLine(profile, kernel_, sums_, smoothed_.data());
+  return smoothed_;
+}
+
+// A plateau between two runs belongs to neither.
+void bcrCScanlineEdges::FindRuns(std::span<const uint8_t> profile) {
+  runs_.clear();
+  const int last = int(profile.size()) - 1;
+  int i = int(std::ranges::adjacent_find(profile, std::greater()) - profile.begin());
+  const auto follow = [&](auto turns) {
+    Run run{i, i, 0};
+    for (; i < last && !turns(profile[i + 1], profile[i]); ++i) {
+      if (profile[i] != profile[i + 1]) run.end = i + 1;
+    }
+    return run;
+  };
+  while (i < last) {
+    const Run fall = follow(std::greater());
+    if (i == last) break;
+    runs_.push_back(fall);
+    runs_.push_back(follow(std::less()));
+  }
+}
+
+// A run scores up to 31 for spanning the local contrast and lying in its middle.
+// Returns the score that an edge exceeds.
+int bcrCScanlineEdges::ScoreRuns(std::span<const uint8_t> profile) {
+  const int count = int(profile.size()), window = std::max(count / 8 | 1, 31);
+  darkest_.assign(profile.begin(), profile.end());
+  brightest_ = darkest_;
+  const int leastContrast = SpreadExtremes(darkest_.data(), brightest_.data(), count, window) / 8;
+  const auto windowAround = [&](int at) { return std::clamp(at - window / 2, 0, count - window); };
+
+  ScoreHistogram histogram{};
+  for (size_t index = 0; index < runs_.size(); ++index) {
+    Run& run = runs_[index];
+    const int high = index % 2 ? run.end : run.start, low = run.start + run.end - high;
+    const int top = brightest_[windowAround(high)], bottom = darkest_[windowAround(low)];
+    const int contrast = top - bottom, swing = 16 * (profile[high] - profile[low]);
+    if (contrast >= leastContrast) {
+      const int share = swing >= contrast ? swing / contrast : -(contrast / swing);
+      const int imbalance = std::abs((top - profile[high]) - (profile[low] - bottom));
+      run.score = std::max(share - 16 * imbalance / contrast + 15, 0);
+    }
+    ++histogram[run.score];
+  }
+  return ScoreThreshold(histogram);
+}
+
+std::span<const int32_t> bcrCScanlineEdges::FindEdges(std::span<const uint8_t> profile) {
+  positions_.clear();
+  falling_.clear();
+  if (profile.size() < kShortestProfile) return {};
+  if (!kernel_.empty()) profile = Smooth(profile);
+  FindRuns(profile);
+  if (runs_.size() < kFewestRuns) return {};
+  const int threshold = ScoreRuns(profile);
+  for (size_t index = 0; index < runs_.size(); ++index) {
+    if (runs_[index].score <= threshold) continue;
+    positions_.push_back(EdgePosition(profile, runs_[index].start, runs_[index].end));
+    falling_.push_back(index % 2 == 0);
+  }
+  return positions_;
+}

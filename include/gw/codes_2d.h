@@ -1,0 +1,17 @@
+/* PDF417 and first-generation Data Matrix for the graphical environment; see ovra/codes_2d.h.
+ * `reports` receives GW_Code2DReport. If reading fails, it and `count` stay as they were. */
+#pragma once
+
+#include "gw/regions.h"
+#include "ovra/codes_2d.h"
+
+OVRA_BEGIN
+
+typedef struct GW_Code2DReport {
+  uint32_t codeType, binaryData;
+  GWHandle data;    /* bytes, without a closing zero */
+  GWHandle corners; /* five PointFloat, the last equal to the first */
+  uint32_t correctedErrors, erasures, rows, columns;
+} GW_Code2DReport;
+
+OVRA_END
