@@ -42,6 +42,7 @@
 #include "gw/path_edges.h"
 #include "gw/pattern_learning.h"
 #include "gw/pattern_match.h"
+#include "gw/pdf417.h"
 #include "gw/pixels.h"
 #include "gw/process.h"
 #include "gw/profiles.h"

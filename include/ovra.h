@@ -54,6 +54,7 @@
 #include "ovra/path_edges.h"
 #include "ovra/pattern_learning.h"
 #include "ovra/pattern_match.h"
+#include "ovra/pdf417.h"
 #include "ovra/pixels.h"
 #include "ovra/profiles.h"
 #include "ovra/qr.h"

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "codes/matrix/entry/read_codes.h"
+
+// Locates, cuts out and decodes PDF417 symbols of dark bars.
+Code2DReadResults ReadPDF417AtLevel(GreyView image, int level, const Code2DReadOptions& options);
+
+inline constexpr Code2DReader kPDF417Reader{ReadPDF417AtLevel, /*hasWholeImagePasses=*/false};

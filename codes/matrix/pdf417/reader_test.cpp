@@ -1,0 +1,101 @@
+#include "gw/pdf417.h"
+#include "testing/checks.h"
+#include "testing/owned.h"
+#include "testing/symbols.h"
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+struct PDF417Read {
+  explicit PDF417Read(const TestImage& image, uint32_t searchMode = OVRA_CODE2D_SEARCH_FIRST)
+      : reports(ovraReadPDF417Barcode(image, nullptr, searchMode, &count)) {}
+
+  Texts texts() const {
+    Texts all;
+    for (const Code2DReport_struct& report : std::span(reports.get(), count))
+      all.emplace_back(report.data, report.dataLength);
+    return all;
+  }
+
+  uint32_t count;
+  CallerResult<Code2DReport_struct> reports;
+};
+
+SymbolScene Scene(double degrees) { return {.moduleSize = 3, .degrees = degrees, .rowHeight = 3}; }
+
+TEST(PDF417Reader, ReadsEachLevelAtAnyAngle) {
+  for (int level = 0; level <= 6; ++level) {
+    SCOPED_TRACE(level);
+    const std::string text = MixedText(40, level, /*withBytes=*/level % 2);
+    const SymbolModules modules = EncodeSymbol({BARCODE_PDF417, text, level, 4});
+    SymbolScene scene = Scene(53 * level);
+    scene.mirrored = level % 3 == 1;
+    const SymbolPicture picture = DrawSymbol(modules, scene);
+    const PDF417Read read(picture.image, OVRA_CODE2D_SEARCH_ALL);
+    ASSERT_EQ(read.texts(), Texts{text});
+    EXPECT_EQ(read.reports->codeType, OVRA_CODE2D_PDF417);
+    EXPECT_EQ(read.reports->rows, modules.rows);
+    EXPECT_EQ(read.reports->columns, 4u);
+    // They lie a module outside the ends, and above and below as far as the band reaches.
+    EXPECT_LT(WorstCornerDistance(picture.corners, read.reports->corners), 15);
+  }
+}
+
+TEST(PDF417Reader, ReadsFewRowsAtAHighLevelAndLeavesFramingOut) {
+  const SymbolContent content{BARCODE_PDF417, "part two", 3, 6, 0, DATA_MODE, 26, {2, 3, "017053"}};
+  const SymbolModules modules = EncodeSymbol(content);
+  ASSERT_LT((modules.rows - 1) / 3, 3);
+  const PDF417Read read(DrawSymbol(modules, Scene(0)).image);
+  ASSERT_EQ(read.texts(), Texts{content.data});
+  EXPECT_FALSE(read.reports->binaryData);
+}
+
+TEST(PDF417Reader, CorrectsBlotsAndReadsFromTheRightAlone) {
+  for (const int left : {17, 60}) {
+    SymbolModules modules = EncodeSymbol({BARCODE_PDF417, "blotted", 4, 3});
+    const int rows = left == 17 ? modules.rows : 4;
+    for (int i = 0; i < rows * 12; ++i) modules.at(i / 12, left + i % 12) = 1;
+    const PDF417Read read(DrawSymbol(modules, Scene(10)).image);
+    ASSERT_EQ(read.texts(), Texts{"blotted"}) << left;
+    EXPECT_EQ(read.reports->erasures + read.reports->correctedErrors > 0, left == 60);
+  }
+}
+
+TEST(PDF417Reader, ReadsSeveralSymbolsOnceEach) {
+  const TestImage image = GeneratedImage<PixelU8>(520, 480, [](int, int) { return 215; });
+  for (const auto& [text, y] : {std::pair("lower", 120.), {"upper", -120.}}) {
+    SymbolScene scene = Scene(y / 20);
+    scene.offset = {0, y};
+    PaintSymbol(image, EncodeSymbol({BARCODE_PDF417, text, 4, 3}), scene);
+  }
+  BlurAndAddNoise(image, {});
+  EXPECT_EQ(PDF417Read(image).count, 1u);
+  Texts all = PDF417Read(image, OVRA_CODE2D_SEARCH_ALL).texts();
+  std::ranges::sort(all);
+  EXPECT_EQ(all, (Texts{"lower", "upper"}));
+}
+
+TEST(PDF417Reader, FindsNothingInNoiseOrBars) {
+  const auto bars = GeneratedImage<PixelU8>(
+      200, 150, [](int x, int y) { return y > 30 && y < 120 && x % 7 < 3 ? 0 : 255; });
+  for (const TestImage& image :
+       {RandomImage<PixelU8>(16, 16), RandomImage<PixelU8>(17, 900), bars}) {
+    const PDF417Read read(image);
+    EXPECT_TRUE(read.reports && read.count == 0);
+  }
+}
+
+TEST(PDF417Reader, ServesTheHost) {
+  const TestImage image = DrawSymbol(EncodeSymbol({BARCODE_PDF417, "host", 4}), Scene(0)).image;
+  HostError error;
+  uint32_t count = 0;
+  GW_ReadPDF417Barcode(image.ref(), nullptr, OVRA_CODE2D_SEARCH_FIRST, &count, nullptr, &error);
+  EXPECT_EQ(error.Take(), kSuccess);
+  EXPECT_EQ(count, 1u);
+  GW_ReadPDF417Barcode(image.ref(), nullptr, OVRA_CODE2D_SEARCH_FIRST_THOROUGHLY, &count, nullptr,
+                       &error);
+  EXPECT_NE(error.Take(), kSuccess);
+}
+
+}  // namespace

@@ -1,0 +1,18 @@
+/* Reading PDF417 symbols of dark bars at any angle; ovra/codes_2d.h describes the region and the
+ * reports. ECIs and the control block of a macro symbol are left out of the data. Two check
+ * codewords are kept for telling a wrong read, so level 0 corrects nothing. The corners lie a few
+ * pixels outside the symbol and follow the picture, not the symbol's own top. A search for all may
+ * report a damaged symbol twice if each half of it can be corrected alone. */
+#pragma once
+
+#include "ovra/codes_2d.h"
+#include "ovra/regions.h"
+
+OVRA_BEGIN
+
+/* `searchMode` is OVRA_CODE2D_SEARCH_ALL or OVRA_CODE2D_SEARCH_FIRST. */
+OVRA_API Code2DReport_struct* ovraReadPDF417Barcode(const GRImage_struct* image,
+                                                    const ROI_struct* roi, uint32_t searchMode,
+                                                    uint32_t* count);
+
+OVRA_END
