@@ -52,10 +52,15 @@ void SearchAndRead(QRReadState& state) {
   };
 
   const QRModel_enum model = state.options.model;
-  if (model != OVRA_QR_MICRO) {
-    LocateWithThreeFinders(state, first(RankedFinders(state, Crossings::kThroughCore)[0], 3));
-    if (state.IsOver()) return;
-  }
+  const bool mayBeMicro = model == OVRA_QR_ANY_MODEL || model == OVRA_QR_MICRO;
+  // A clean symbol is read here, at a fraction of the cost of the thorough search.
+  const FinderList plain = RankedFinders(state, Crossings::kThroughCore)[0];
+  if (model != OVRA_QR_MICRO) LocateWithThreeFinders(state, first(plain, 3));
+  state.glancing = true;
+  if (mayBeMicro) LocateMicroQR(state, first(plain, 1));
+  state.glancing = false;
+  if (state.IsOver()) return;
+
   const auto [best, other] = RankedFinders(state, Crossings::kOfRing);
   if (model == OVRA_QR_ANY_MODEL) {
     LocateWithThreeFinders(state, first(best, 3));
@@ -65,7 +70,7 @@ void SearchAndRead(QRReadState& state) {
     LocateWithThreeFinders(state, best);
     LocateWithThreeFinders(state, other);
   }
-  if (model == OVRA_QR_MODEL_1 || model == OVRA_QR_MODEL_2) {
+  if (!mayBeMicro) {
     if (best.size() >= 2) LocateWithTwoFinders(state, best[0], best[1]);
   } else {
     LocateMicroQR(state, first(best, kMostMicroFinders));
