@@ -14,4 +14,8 @@ typedef struct GW_Code2DReport {
   uint32_t correctedErrors, erasures, rows, columns;
 } GW_Code2DReport;
 
+OVRA_API void GW_ReadDataMatrixBarcode(const GW_GRImage_struct* image, const GW_ROI* roi,
+                                       const DataMatrixReadOptions_struct* options, uint32_t* count,
+                                       GWHandle reports, GW_Error_struct* error);
+
 OVRA_END

@@ -68,4 +68,12 @@ typedef struct Code2DReport_struct {
   uint32_t rows, columns;   /* Data Matrix counts modules, PDF417 rows and data columns */
 } Code2DReport_struct;
 
+/* Without options: the first symbol, of either polarity, square and of any error correction.
+ * A symbol should be 50 pixels wide or more, with modules of about 3 pixels or more. The narrowest
+ * rectangle, 8 x 32, is seldom found: use the second generation for it. */
+OVRA_API Code2DReport_struct* ovraReadDataMatrixBarcode(const GRImage_struct* image,
+                                                        const ROI_struct* roi,
+                                                        const DataMatrixReadOptions_struct* options,
+                                                        uint32_t* count);
+
 OVRA_END

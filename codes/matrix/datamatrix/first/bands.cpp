@@ -1,0 +1,163 @@
+#include "codes/matrix/datamatrix/first/bands.h"
+
+#include <cmath>
+#include <numeric>
+
+namespace {
+
+constexpr int kAngles = HoughLines::kAngles, kBins = HoughLines::kBins;
+using Votes = HoughLines::Votes;
+
+constexpr int kLeastStep = 20, kShortestBand = 50;
+constexpr size_t kPeaksPerAngle = 5, kPeaksInAll = 10;
+
+struct StepPeak {
+  int bin, angle;
+  int step;  // positive where a band begins, negative where it ends
+  int Strength() const { return std::abs(step); }
+};
+using Peaks = std::vector<StepPeak>;  // the strongest first
+
+// The votes of `window` bins after each bin less those before it.
+Votes StepFilter(const Votes& votes, int window) {
+  std::array<int32_t, kBins + 1> before{};
+  std::partial_sum(votes.begin(), votes.end(), before.begin() + 1);
+  Votes steps{};
+  for (int bin = window; bin < kBins - window; ++bin) {
+    steps[bin] = before[bin + 1 + window] - before[bin + 1] - (before[bin] - before[bin - window]);
+  }
+  return steps;
+}
+
+bool IsPeak(const std::vector<Votes>& steps, int bin, int angle) {
+  constexpr int kMirrorSum = 512;  // beyond the first and last angle, distances run backwards
+  const int strength = std::abs(steps[angle][bin]);
+  if (strength < kLeastStep) return false;
+  for (const int other : {angle, angle - 1, angle + 1}) {
+    const int middle = other < 0 || other == kAngles ? kMirrorSum - bin : bin;
+    for (int at = middle - 1; at <= std::min(middle + 1, kBins - 1); ++at) {
+      if (std::abs(steps[(other + kAngles) % kAngles][at]) > strength) return false;
+    }
+  }
+  return true;
+}
+
+// Peaks of one angle arrive by ascending bin; of two close ones the stronger stays.
+void InsertPeak(Peaks& peaks, const StepPeak& peak, size_t limit) {
+  constexpr int kLeastDistance = 16;
+  auto at = peaks.begin();
+  for (; at != peaks.end(); ++at) {
+    if (at->angle == peak.angle && peak.bin - at->bin < kLeastDistance) {
+      if (at->Strength() < peak.Strength()) *at = peak;
+      return;
+    }
+    if (at->Strength() <= peak.Strength()) break;
+  }
+  peaks.insert(at, peak);
+  if (peaks.size() > limit) peaks.pop_back();
+}
+
+// Of the bins `first` to `last` that exist; 0 if there is none.
+double MeanVotes(const Votes& votes, int first, int last) {
+  first = std::max(first, 0);
+  last = std::min(last, kBins - 1);
+  if (last < first) return 0;
+  return std::accumulate(&votes[first], &votes[last] + 1, 0.) / (last - first + 1);
+}
+
+// The highest (`sense` 1) or lowest (-1) local extreme up to five bins from `bin`, or `bin`.
+int NearbyExtreme(const Votes& votes, int bin, int direction, int sense) {
+  const auto height = [&](int at) { return sense * votes[std::clamp(at, 0, kBins - 1)]; };
+  int best = bin;
+  for (int i = 0, at = bin; i <= 5 && at >= 0 && at < kBins; ++i, at += direction) {
+    if (height(at) >= std::max(height(at - 1), height(at + 1)) && height(at) > height(best))
+      best = at;
+  }
+  return best;
+}
+
+// Where the votes have fallen from the band's plateau nearly to the level before its start.
+std::optional<int> FindBandEnd(const Votes& votes, int start, int inward) {
+  constexpr int kWindow = 10, kShortestPlateau = 10;
+  const double leastFall = inward > 0 ? 0.9 : 0.88;
+  const auto exists = [](int bin) { return bin >= 0 && bin < kBins; };
+  const auto mean = [&](int a, int b) { return MeanVotes(votes, std::min(a, b), std::max(a, b)); };
+  const int foot = NearbyExtreme(votes, start, -inward, -1),
+            top = NearbyExtreme(votes, start, inward, 1);
+  if (!exists(foot - inward * kWindow)) return std::nullopt;
+  const double background = mean(foot - inward * kWindow, foot);
+  for (int tail = top + inward * (kShortestPlateau + 1); exists(tail + inward * kWindow);
+       tail += inward) {
+    const double plateau = mean(top, tail - inward), rise = plateau - background;
+    if (rise <= 0) break;
+    if ((plateau - mean(tail, tail + inward * kWindow)) / rise >= leastFall) return tail + inward;
+  }
+  return std::nullopt;
+}
+
+bool HasQuietZone(const Votes& votes, int bin, int inward) {
+  constexpr int kZone = 20;
+  const int innerFirst = inward > 0 ? bin : bin - kZone,
+            outerFirst = innerFirst - 2 * inward * kZone;
+  const double inner = MeanVotes(votes, innerFirst, innerFirst + kZone);
+  return inner > 0 && MeanVotes(votes, outerFirst, outerFirst + kZone) / inner < 0.65;
+}
+
+int LengthOf(const SymbolBand& band) { return std::abs(band.end - band.start) + 1; }
+
+std::optional<SymbolBand> MeasureBand(const Votes& votes, const StepPeak& peak) {
+  const int inward = peak.step > 0 ? 1 : -1;
+  const auto end = FindBandEnd(votes, peak.bin, inward);
+  if (!end) return std::nullopt;
+  const SymbolBand band{peak.bin, *end, peak.angle};
+  const bool sound = LengthOf(band) >= kShortestBand && HasQuietZone(votes, band.start, inward) &&
+                     HasQuietZone(votes, band.end, -inward);
+  return sound ? std::optional(band) : std::nullopt;
+}
+
+// The peaks of the five angles around `angle`, merged.
+Peaks PeaksAround(const std::vector<Peaks>& peaksByAngle, int angle) {
+  Peaks merged;
+  for (int at = std::max(angle - 2, 0); at <= std::min(angle + 2, kAngles - 1); ++at) {
+    merged.insert(merged.end(), peaksByAngle[at].begin(), peaksByAngle[at].end());
+  }
+  std::ranges::stable_sort(merged, std::greater(), &StepPeak::Strength);
+  return merged;
+}
+
+std::optional<SymbolBands> SelectBands(const std::vector<Votes>& votes, int window, double aspect) {
+  constexpr double kAspectTolerance = 0.46;
+  std::vector<Votes> steps(kAngles);
+  for (int angle = 0; angle < kAngles; ++angle) steps[angle] = StepFilter(votes[angle], window);
+  std::vector<Peaks> peaksByAngle(kAngles);
+  Peaks strongest;
+  for (int angle = 0; angle < kAngles; ++angle) {
+    for (int bin = window; bin < kBins - window; ++bin) {
+      if (!IsPeak(steps, bin, angle)) continue;
+      InsertPeak(peaksByAngle[angle], {bin, angle, steps[angle][bin]}, kPeaksPerAngle);
+      InsertPeak(strongest, {bin, angle, steps[angle][bin]}, kPeaksInAll);
+    }
+  }
+  for (const StepPeak& peak : strongest) {
+    const auto band = MeasureBand(votes[peak.angle], peak);
+    if (!band) continue;
+    for (const StepPeak& other : PeaksAround(peaksByAngle, HoughLines::Perpendicular(peak.angle))) {
+      const auto across = MeasureBand(votes[other.angle], other);
+      if (!across) continue;
+      const auto [shorter, longer] = std::minmax({LengthOf(*band), LengthOf(*across)});
+      if (std::abs(double(longer) / shorter - aspect) <= kAspectTolerance)
+        return SymbolBands{*across, *band};
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<SymbolBands> FindSymbolBands(GreyView crop, double aspect, bool wide) {
+  constexpr double kAspects[] = {1, 2.17, 2.25, 3, 4}, kFarthestAspect = 0.35;
+  const auto distance = [&](double known) { return std::abs(known - aspect); };
+  const double nearest = std::ranges::min(kAspects, {}, distance);
+  if (distance(nearest) > kFarthestAspect) return std::nullopt;
+  return SelectBands(HoughLines(crop).Accumulate(crop), /*window=*/wide ? 10 : 5, nearest);
+}

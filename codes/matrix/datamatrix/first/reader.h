@@ -1,0 +1,8 @@
+// The first generation of the Data Matrix reader.
+#pragma once
+
+#include "codes/matrix/entry/read_codes.h"
+
+// A Code2DReader's function.
+Code2DReadResults ReadDataMatrixAtLevel(GreyView image, int level,
+                                        const Code2DReadOptions& options);
