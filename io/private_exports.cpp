@@ -1,7 +1,6 @@
 #include "frame/calls/export.h"
 #include "frame/objects/host_array.h"
 #include "geometry/fits/ellipse_fit.h"
-#include "io/regions/host_regions.h"
 #include "operators/geometric/perspective.h"
 #include "operators/levels/equalize.h"
 #include "platform/host/system.h"
@@ -9,6 +8,7 @@
 #include "platform/services/drawing/overlay_painter.h"
 #include "platform/services/files/image_files.h"
 #include "platform/services/images/convert.h"
+#include "platform/services/regions/roi.h"
 #include "private/conversions.h"
 
 namespace {
@@ -112,7 +112,7 @@ extern "C" void Priv_GW_ScalarProduct(GWHandle a, GWHandle b, int32_t* product,
 extern "C" void Priv_GW_GetPerspectiveTransform(const GW_ROI* rectangle, const GW_ROI* quadrangle,
                                                 GWHandle transform, GW_Error_struct* error) {
   GWCall(kPrivateId, error, {}, [&] {
-    return GetPerspectiveTransformImpl(WorkingCopyOf(rectangle), WorkingCopyOf(quadrangle),
+    return GetPerspectiveTransformImpl(AutoROI::OrEmpty(rectangle), AutoROI::OrEmpty(quadrangle),
                                        *CZRGWArray2D<double>(transform));
   });
 }

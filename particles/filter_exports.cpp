@@ -40,7 +40,7 @@ void GWParticleFilterCommon(uint32_t id, GW_GRImage_struct* source, GW_GRImage_s
                             const GW_ROI* roi, int32_t* count, GW_Error_struct* error,
                             const char* name = __builtin_FUNCTION()) {
   const auto filter = [&](auto* from, auto* to) {
-    const AutoROI region(roi ? CreateFromGWROI(roi) : CreateROI(), kBadRegion);
+    const AutoROI region = AutoROI::OrEmpty(roi);
     return Filter(from, to, HostElements<const ParticleFilterCriterion>(criteria), settings, region,
                   count);
   };

@@ -2,7 +2,7 @@
 #include "frame/objects/host_array.h"
 #include "gw/overlays.h"
 #include "io/overlays/drawing_arguments.h"
-#include "io/regions/host_regions.h"
+#include "io/regions/roi_colour.h"
 #include "platform/host/windows/windows.h"
 #include "platform/services/attachments/overlays.h"
 
@@ -104,7 +104,7 @@ extern "C" void GW_OverlayPoints2(GW_GRImage_struct* image, const Point_struct* 
 extern "C" void GW_OverlayROI2(GW_GRImage_struct* image, const GW_ROI* roi, GWHandle colours,
                                GWHandle symbol, GW_Error_struct* error, GWHandle group) {
   GWCall(40159, error, {Write(image)}, [&](auto* on) {
-    const AutoROI region = WorkingCopyOf(roi);
+    const AutoROI region = AutoROI::OrEmpty(roi);
     ColourContours(region, HostElements<const uint32_t>(colours));
     const PointSymbol mark = std::make_shared<OverlayPicture>(HostPicture(symbol));
     return OverlayROI(on, region, HostString(group), mark->cells.empty() ? nullptr : mark);

@@ -186,6 +186,42 @@ TEST(Overlay, HugeAndUndefinedShapesCostOnlyWhatIsVisible) {
   Merged(image);
 }
 
+TEST(Overlay, TheHostsFormsPaintWhatThoseOfCDo) {
+  const TestImage inC(OVRA_IMAGE_U8, 60, 50), inHost = inC, copy = inC, merged;
+  const Point_struct a{2, 3}, b{20, 9}, c{40, 2}, path[] = {b, c, {55, 20}};
+  const PointFloat finePath[] = {{3, 45}, {50.5, 40}};
+  const OverlayArc_struct arc{{12, 30, 15, 21}, 10, 200};
+  const RGB_struct bitmap[] = {kRed, kBlue};
+  ASSERT_TRUE(ovraOverlayLine(inC, a, b, &kRed, nullptr) &&
+              ovraOverlayOpenContour(inC, path, 3, &kRed, nullptr) &&
+              ovraOverlayLines3(inC, finePath, 2, 0, &kRed, "", 0, 3) &&
+              ovraOverlayRect(inC, {12, 1, 5, 8}, &kRed, OVRA_DRAW_HIGHLIGHT, nullptr) &&
+              ovraOverlayOval(inC, {12, 11, 9, 14}, &kRed, OVRA_DRAW_FILL, nullptr) &&
+              ovraOverlayArc(inC, &arc, &kRed, OVRA_DRAW_OUTLINE, nullptr) &&
+              ovraOverlayText(inC, b, "Ag", &kRed, nullptr, nullptr) &&
+              ovraOverlayBitmap(inC, c, bitmap, 1, 2, nullptr));
+
+  HostError error;
+  const RectBounds rect{1, 12, 9, 17}, oval{11, 12, 25, 21}, arcBox{30, 12, 51, 27};
+  const GW_Font font{{0, nullptr, 12, 0, 0, 0, 0, 0, 0}, 0, 0, 0};
+  const uint32_t noBackground = 1 << 24;
+  GW_OverlayLine(inHost.ref(), &a, &b, &kHostRed, &error);
+  GW_OverlayLines(inHost.ref(), HostArray<Point_struct>{b, c, path[2]}, 0, &kHostRed, &error);
+  GW_OverlayLines3(inHost.ref(), HostArray<PointFloat>{finePath[0], finePath[1]}, 0, &kHostRed,
+                   &error, nullptr, 0, 3);
+  GW_OverlayRect(inHost.ref(), &rect, 2, &kHostRed, &error);
+  GW_OverlayOval(inHost.ref(), &oval, 1, &kHostRed, &error);
+  GW_OverlayArc(inHost.ref(), &arcBox, 10, 200, 0, &kHostRed, &error);
+  GW_OverlayText(inHost.ref(), "Ag", &b, &kHostRed, &noBackground, &font, &error);
+  GW_OverlayBitmap(inHost.ref(), &c, HostArray2D<uint32_t>(2, 1, {kHostRed, 0xFF}), &error);
+  GW_OverlayLine2(inHost.ref(), &a, &c, &kHostRed, &error, HostText("other"));
+  GW_CopyImageOverlay(inHost.ref(), copy.ref(), &error);
+  GW_ClearImageOverlay2(copy.ref(), &error, HostArray<GWHandle>{HostText("other")});
+  GW_MergeOverlay(copy.ref(), merged.ref(), nullptr, &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  EXPECT_TRUE(SamePixels(merged, Merged(inC)));
+}
+
 TEST(Overlay, Refusals) {
   const TestImage image(OVRA_IMAGE_U8, 4, 4);
   const OverlayTextOptions_struct badAlignment{nullptr, 12, 0, 0, 0, 0, 0, 3, {}, 0};
@@ -255,6 +291,23 @@ TEST(ImageString, IsTheSameInBothInterfacesAndReadsBack) {
   EXPECT_TRUE(SamePixels(back, image));
 }
 
+TEST(ImageString, TakesTheSameOptionsInBothInterfaces) {
+  const TestImage image = RandomImage<PixelU8>(9, 5);
+  const HostArray<uint8_t> jpeg, png, tiff;
+  HostError error;
+  const uint32_t quality = 300;
+  GW_WriteJPEGString(image.ref(), jpeg, nullptr, 1, &quality, &error);
+  GW_WritePNGString(image.ref(), png, nullptr, 1, &quality, &error);
+  GW_WriteTIFFString(image.ref(), tiff, nullptr, 0, nullptr, &error);
+  const auto bytesOf = [](ImageString_struct* result) {
+    const CallerResult<ImageString_struct> string(result);
+    return std::vector(string->bytes, string->bytes + string->size);
+  };
+  EXPECT_EQ(jpeg.elements(), bytesOf(ovraWriteJPEGString(image, quality, nullptr)));
+  EXPECT_EQ(png.elements(), bytesOf(ovraWritePNGString(image, quality, 0, nullptr)));
+  EXPECT_EQ(tiff.elements(), bytesOf(ovraWriteTIFFString(image, nullptr, nullptr)));
+}
+
 TEST(ExtraInfo, IsCopiedByKindAndNoCallCostsTheImageItsTemplate) {
   const TestImage source(OVRA_IMAGE_U8, 4, 4), bare = source, target = source;
   const ScopedClasses<TestTemplate> classes;
@@ -265,6 +318,14 @@ TEST(ExtraInfo, IsCopiedByKindAndNoCallCostsTheImageItsTemplate) {
   ASSERT_TRUE(ovraSetOverlayColor(target, nullptr, 0) && ovraCopyOverlay(target, target, nullptr) &&
               ovraRemoveLumenoInfo2(target, 0));
   EXPECT_EQ(changed, 0u);
+  const Point_struct point{};
+  const OverlayProperties_struct properties{};
+  ASSERT_TRUE(ovraSetOverlayProperties(target, nullptr, &properties) &&
+              ovraClearOverlay(target, nullptr) &&
+              ovraOverlayROI(target, AutoROI(), 0, nullptr, "") &&
+              ovraOverlayOpenContour(target, &point, 0, &kRed, nullptr) &&
+              ovraOverlayPoints(target, &point, 0, &kRed, 1, 0, nullptr, nullptr));
+  ovraRemoveCustomData(target, "absent");
 
   ASSERT_TRUE(ovraWriteCustomData(source, "b", "", 0) && ovraWriteCustomData(target, "a", "x", 1));
   ASSERT_TRUE(ovraOverlayLine(source, {}, {}, &kRed, nullptr));

@@ -1,5 +1,6 @@
-#include "frame/calls/export.h"
+#include "frame/calls/rectangle_arguments.h"
 #include "frame/calls/roi_result.h"
+#include "frame/objects/host_array.h"
 #include "ovra/regions.h"
 
 namespace {
@@ -10,14 +11,6 @@ ContourID AddCall(uint32_t id, Steps steps, FunctionRef<Status(ROIContour_struct
   ROIContour_struct* added = nullptr;
   const auto engine = [&] { return add(&added); };
   return CCall(id, steps, engine, name) ? added->id : 0;
-}
-
-Step HasNoNegativeSide(const Rect_struct& rect) {
-  return Require(rect.height >= 0 && rect.width >= 0, kBadRectangle);
-}
-
-std::span<const Point_struct> PointList(const Point_struct* points, int count) {
-  return {points, size_t(std::max(count, 0))};
 }
 
 }  // namespace
@@ -37,24 +30,25 @@ extern "C" ContourID ovraAddLineContour(ROI_struct* roi, Point_struct start, Poi
 }
 
 extern "C" ContourID ovraAddRectContour(ROI_struct* roi, Rect_struct rect) {
-  return AddCall(501, {HasNoNegativeSide(rect), NotNull(roi)},
+  return AddCall(501, {NotNegative(rect), NotNull(roi)},
                  [&](auto added) { return AddRectContour(roi, rect, added); });
 }
 
 extern "C" ContourID ovraAddOvalContour(ROI_struct* roi, Rect_struct box) {
-  return AddCall(502, {HasNoNegativeSide(box), NotNull(roi)},
+  return AddCall(502, {NotNegative(box), NotNull(roi)},
                  [&](auto added) { return AddOvalContour(roi, box, added); });
 }
 
 extern "C" ContourID ovraAddClosedContour(ROI_struct* roi, const Point_struct* points, int count) {
   return AddCall(503, {NotNull(roi, points)}, [&](auto added) {
-    return AddClosedContour(roi, PointList(points, count), added);
+    return AddClosedContour(roi, CallerElements(points, count), added);
   });
 }
 
 extern "C" ContourID ovraAddOpenContour(ROI_struct* roi, const Point_struct* points, int count) {
-  return AddCall(504, {NotNull(roi, points)},
-                 [&](auto added) { return AddOpenContour(roi, PointList(points, count), added); });
+  return AddCall(504, {NotNull(roi, points)}, [&](auto added) {
+    return AddOpenContour(roi, CallerElements(points, count), added);
+  });
 }
 
 extern "C" ContourID ovraAddAnnulusContour(ROI_struct* roi, Annulus annulus) {

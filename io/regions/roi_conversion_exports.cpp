@@ -3,7 +3,6 @@
 #include "frame/objects/host_array.h"
 #include "gauging/find/coordinate_systems.h"
 #include "gw/region_conversion.h"
-#include "io/regions/host_regions.h"
 #include "operators/labels/contour_points.h"
 #include "operators/labels/label_to_roi.h"
 #include "platform/services/images/pixel_types.h"
@@ -77,7 +76,7 @@ AutoROI Transformed(const ROI_struct* roi, const CoordinateSystem& from,
 void ExtendCall(uint32_t id, GW_ROI* roi, GW_Error_struct* error, Step check,
                 FunctionRef<Status(ROI_struct*)> add, const char* name = __builtin_FUNCTION()) {
   const auto engine = [&] {
-    const AutoROI extended = WorkingCopyOf(roi);
+    const AutoROI extended = AutoROI::OrEmpty(roi);
     ThrowIfError(add(extended));
     return ConvertToGWROI(extended, roi);
   };
@@ -184,7 +183,7 @@ extern "C" void GW_ROIToMask2(GW_GRImage_struct* mask, const GW_GRImage_struct* 
                               const GW_ROI* roi, int32_t value, int32_t outsideValue,
                               uint32_t* sticksOut, GW_Error_struct* error) {
   GWCall(269, error, {Write(mask), ReadIfGiven(model)}, [&](auto* to, auto* like) {
-    return ROIToMaskCoreEx(to, like, WorkingCopyOf(roi), value, outsideValue, sticksOut);
+    return ROIToMaskCoreEx(to, like, AutoROI::OrEmpty(roi), value, outsideValue, sticksOut);
   });
 }
 
@@ -213,7 +212,7 @@ extern "C" void GW_TransformROI(const GW_ROI* roi, const Point_struct* originSta
                                 float angleStart, const Point_struct* originFinal, float angleFinal,
                                 GW_ROI* result, GW_Error_struct* error) {
   GWCall(255, error, {NotNull(originStart, originFinal)}, [&] {
-    return ConvertToGWROI(Transformed(WorkingCopyOf(roi), SystemAt(*originStart, angleStart),
+    return ConvertToGWROI(Transformed(AutoROI::OrEmpty(roi), SystemAt(*originStart, angleStart),
                                       SystemAt(*originFinal, angleFinal)),
                           result);
   });
@@ -223,7 +222,7 @@ extern "C" void GW_TransformROI_v2(const GW_ROI* roi, const CoordinateSystem* ba
                                    const CoordinateSystem* newSystem, GW_ROI* result,
                                    GW_Error_struct* error) {
   GWCall(40179, error, {NotNull(baseSystem, newSystem)}, [&] {
-    return ConvertToGWROI(Transformed(WorkingCopyOf(roi), *baseSystem, *newSystem), result);
+    return ConvertToGWROI(Transformed(AutoROI::OrEmpty(roi), *baseSystem, *newSystem), result);
   });
 }
 
@@ -236,7 +235,7 @@ extern "C" void GW_GroupROIs(GWHandle rois, GW_ROI* roi, GW_Error_struct* error)
 }
 
 extern "C" void GW_UngroupROIs(GWHandle rois, const GW_ROI* roi, GW_Error_struct* error) {
-  GWCall(1052, error, {}, [&] { Ungroup(WorkingCopyOf(roi), HostElements<GW_ROI>(rois)); });
+  GWCall(1052, error, {}, [&] { Ungroup(AutoROI::OrEmpty(roi), HostElements<GW_ROI>(rois)); });
 }
 
 extern "C" void GW_ConvertPointToROI(GW_ROI* roi, const Point_struct* point,

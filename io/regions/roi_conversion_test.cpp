@@ -69,6 +69,35 @@ TEST(RegionConversion, TheHostsRegionsAreExtendedUngroupedAndGrouped) {
   EXPECT_EQ(WordsOf(AutoROI(group)->last), (Words{1, 2, 3, 4}));
 }
 
+TEST(RegionConversion, TheHostTracesMovesAndFillsARegion) {
+  const TestImage labels = Drawn({"11...", "1..2.", "....."}), mask;
+  HostRegion traced(AutoROI{}), moved(AutoROI{});
+  HostError error;
+  uint32_t cut = 9, sticksOut = 9;
+  const CoordinateSystem from{{0, 0}, 0, 0}, to{{1, 1}, 0, 0};
+  GW_MaskToROI(labels.ref(), 100, 1, traced, &cut, &error);
+  GW_TransformROI_v2(traced, &from, &to, moved, &error);
+  GW_ROIToMask(mask.ref(), labels.ref(), moved, 5, &sticksOut, &error);
+  EXPECT_TRUE(SamePixels(mask, Drawn({".....", ".55..", ".5..5"})));
+  EXPECT_EQ(cut + sticksOut, 0u);
+
+  const HostArray<GW_ROI> rois{GW_ROI{}};
+  const HostArray<uint32_t> found, flags{9};
+  const uint8_t externalOnly = 1;
+  GW_LabelToROI(labels.ref(), HostArray<uint32_t>{2}, 100, &externalOnly, rois, found, flags,
+                &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  GW_ROI& second = HostElements<GW_ROI>(rois)[0];
+  EXPECT_EQ(BoxOf(AutoROI(&second)), (Words{3, 1, 1, 1}));
+  EXPECT_EQ(std::pair(found.elements().at(0), flags.elements().at(0)), std::pair(2u, 0u));
+  (void)DisposeGWROI(&second);
+}
+
+TEST(RegionEditing, TheBoxOfARotatedRectangleLiesAboutItsCentre) {
+  const Rect_struct box = ovraMakeRectFromRotatedRect({10, 20, 30, 40, 30});
+  EXPECT_EQ((Words{box.top, box.left, box.height, box.width}), (Words{2, 15, 45, 49}));
+}
+
 TEST(RegionConversion, BothInterfacesGiveThePointsOfACurve) {
   const TestImage image = Drawn({".......", ".#####.", "......."});
   int32_t count;

@@ -1,6 +1,6 @@
 #include "frame/calls/export.h"
 #include "frame/regions/roi_regions.h"
-#include "io/regions/host_regions.h"
+#include "io/regions/roi_colour.h"
 #include "ovra/region_editing.h"
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_shapes.h"

@@ -3,7 +3,7 @@
 
 #include "frame/calls/export.h"
 #include "io/overlays/drawing_arguments.h"
-#include "io/regions/host_regions.h"
+#include "io/regions/roi_colour.h"
 #include "io/string_list.h"
 #include "io/windows/window_arguments.h"
 #include "platform/host/windows/load_dialog.h"
@@ -87,7 +87,7 @@ extern "C" void GW_ConstructROI(int32_t window, const char* title, const GW_GRIm
                                 GW_Error_struct* error) {
   const GRImage_struct* shown = image ? image->image : nullptr;
   GWCall(40134, error, {Require(IsImage(shown), kNotAnImage), NotNull(roi)}, [&] {
-    const AutoROI region = WorkingCopyOf(roi);
+    const AutoROI region = AutoROI::OrEmpty(roi);
     SetROIColor(region, ToolColour());
     const ConstructorOptions options{
         window, std::string(TextOf(title)),

@@ -2,7 +2,7 @@
 
 #include "frame/calls/export.h"
 #include "gw/windows.h"
-#include "io/regions/host_regions.h"
+#include "io/regions/roi_colour.h"
 #include "io/windows/window_arguments.h"
 #include "platform/kernels/numbers.h"
 
@@ -174,7 +174,7 @@ extern "C" void GW_WindGetROI(int32_t window, GW_ROI* roi, GW_Error_struct* erro
 
 extern "C" void GW_WindSetROI(int32_t window, const GW_ROI* roi, GW_Error_struct* error) {
   GWCall(264, error, {}, [&] {
-    const AutoROI region = WorkingCopyOf(roi);
+    const AutoROI region = AutoROI::OrEmpty(roi);
     SetROIColor(region, ToolColour());
     ChangeWindow(window, [&](Window& w) { SetRegion(w, region); });
   });

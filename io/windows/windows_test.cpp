@@ -62,6 +62,7 @@ class Windows : public testing::Test {
   ~Windows() override {
     ovraSetEventCallback(nullptr, nullptr);
     ovraSetCurrentTool(0);
+    ovraSetupToolWindow(0, 0, nullptr);
     ovraCloseToolWindow();
     ovraCloseWindow(-1);
   }
@@ -111,6 +112,55 @@ TEST_F(Windows, TheHostReadsZoomAndFillStyleInItsOwnWay) {
             (Words{3, 2, 2, OVRA_FILL_NONE}));
   GW_WindBackground(1, 1, &style, &hatch, &colour, &colour, &error);
   EXPECT_EQ(error.Take(), kBadFillStyle);
+}
+
+TEST_F(Windows, WhatTheHostSetsIsReadInC) {
+  HostError error;
+  Point_struct position{7, 9}, grid{2, 3}, centre{4, 5};
+  int32_t size[] = {30, 20}, width, height, bars, xPitch, yPitch, visible;
+  uint32_t on = 1;
+  float zoom = 1.5, xZoom, yZoom;
+  DisplayMapping mapping{OVRA_MAPPING_SHIFT, 0, 0, 4};
+  GW_WindDraw(image.ref(), 2, nullptr, nullptr, 0, &error);
+  GW_WindMove(2, &position, /*set=*/1, &error);
+  GW_WindSize(2, size, &on, 1, &error);
+  GW_WindZoom2(2, &zoom, &centre, 1, &error);
+  GW_WindGrid(&grid, 1, &error);
+  GW_WindDisplayMapping(2, 1, &mapping, &error);
+  GW_WindShow(2, 1, /*visible=*/0, /*top=*/1, nullptr, nullptr, &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  position = centre = {};
+  DisplayMapping read{};
+  ASSERT_TRUE(ovraGetWindowPos(2, &position) && ovraGetWindowSize(2, &width, &height) &&
+              ovraAreScrollbarsVisible(2, &bars) && ovraGetWindowZoom2(2, &xZoom, &yZoom) &&
+              ovraGetWindowCenterPos(2, &centre) && ovraGetWindowGrid(2, &xPitch, &yPitch) &&
+              ovraGetWindowDisplayMapping(2, &read) && ovraIsWindowVisible(2, &visible));
+  EXPECT_EQ((Words{position.x, position.y, width, height, bars, centre.x, centre.y, xPitch, yPitch,
+                   visible}),
+            (Words{7, 9, 30, 20, 1, 4, 5, 2, 3, 0}));
+  EXPECT_EQ(std::pair(xZoom, yZoom), std::pair(zoom, zoom));
+  EXPECT_EQ(std::memcmp(&read, &mapping, sizeof read), 0);
+}
+
+TEST_F(Windows, TheHostChoosesAToolAndGetsWhatWasDrawn) {
+  HostError error;
+  uint32_t tool = 0, event = 0;
+  int32_t window = 9;
+  const HostArray<int32_t> bounds, reserved;
+  HostRegion roi(RegionOf({{OVRA_CONTOUR_POINT, {1, 2}}}));
+  GW_WindDraw(image.ref(), 0, nullptr, nullptr, 0, &error);
+  GW_WindSetROI(0, roi, &error);
+  GW_WindToolsSetup(0, HostArray<uint32_t>{OVRA_CONTOUR_RECT}, 0, &error);
+  GW_WindToolsSelect(&(tool = OVRA_CONTOUR_RECT), /*set=*/1, &error);
+  Drag({3, 4}, {9, 7}, kControl);
+  GW_WindLastEvent(reserved, &window, &(tool = 0), &event, bounds, reserved, &error);
+  GW_WindGetROI(0, roi, &error);
+  GW_WindEraseROI(0, &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  EXPECT_EQ((Words{window, int32_t(tool), int32_t(event)}), (Words{0, OVRA_CONTOUR_RECT, 2}));
+  EXPECT_EQ(bounds.elements(), (Words{3, 4, 10, 8}));
+  EXPECT_EQ(WordsOf(AutoROI(roi)->bounds), (Words{1, 2, 10, 8}));
+  EXPECT_EQ(Region(ovraGetWindowROI(0))->contourCount, 0u);
 }
 
 TEST_F(Windows, ThePictureHasMappingBackgroundAndOverlayAtEveryZoom) {
@@ -165,21 +215,36 @@ TEST_F(Windows, WithoutAScreenDialogsAreCancelled) {
   EXPECT_EQ(Outcome(ovraConstructROI(image, roi, 8, nullptr, nullptr, nullptr)),
             kBadToolOrDegreesOfFreedom);
   EXPECT_EQ(Outcome(ovraConstructROI(nullptr, roi, 0, nullptr, nullptr, nullptr)), kNotAnImage);
+
+  HostError error;
+  HostRegion hostRoi(roi);
+  GW_ConstructROI(-1, nullptr, image.ref(), nullptr, nullptr, &(confirmed = 9), hostRoi, &error);
+  const HostArray<GWHandle> paths;
+  const HostArray<char> path{'x'};
+  uint8_t hostCancelled = 0;
+  GW_LoadImageDialog2(nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr, paths, path,
+                      &hostCancelled, &error);
+  EXPECT_EQ(std::tuple(error.Take(), confirmed, hostCancelled, HostCount(path)),
+            std::tuple(kSuccess, 0, 1, 0u));
+  EXPECT_EQ(WordsOf(AutoROI(hostRoi)->first), (Words{1, 2}));
 }
 
-// An X server of our own, whose screen is a file, with xdotool for a user.
+// An X server of our own, whose screen is a file, with xdotool for a user. It takes a free display
+// number, ends with this process however that ends, and repeats no key that a slow user holds.
 class ScreenThreads : public Windows {
  protected:
   static constexpr int kWidth = 640, kHeight = 480;
+  static constexpr std::chrono::milliseconds kGlance{10}, kPatience{60'000};
 
   void SetUp() override {
-    if (system("command -v Xvfb xdotool >/dev/null") != 0 ||
+    if (system("command -v Xvfb >/dev/null && command -v xdotool >/dev/null") != 0 ||
         !FindModuleFunction(kWindowModule, "ConnectScreen"))
       GTEST_SKIP() << "needs the window module, Xvfb and xdotool";
-    const std::string command =
-        "exec Xvfb -displayfd 1 -noreset -nocursor -screen 0 640x480x24 -fbdir " +
-        (folder / "").path.string() + " >" + (folder / "number").path.string();
-    const char* arguments[] = {"sh", "-c", command.c_str(), nullptr};
+    const char* command =
+        "exec setpriv --pdeathsig KILL Xvfb -displayfd 1 -nolisten unix -noreset -nocursor -r "
+        "-extension GLX -screen 0 640x480x24 -fbdir \"$0\" >\"$0/number\"";
+    const TestFile home = folder / "";
+    const char* arguments[] = {"sh", "-c", command, home, nullptr};
     ASSERT_EQ(posix_spawnp(&server, "sh", nullptr, nullptr, const_cast<char**>(arguments), environ),
               0);
     ASSERT_TRUE(Soon([&] { return (folder / "number").Content().ends_with('\n'); }));
@@ -187,29 +252,39 @@ class ScreenThreads : public Windows {
   }
   void TearDown() override { StopServer(); }
 
-  // Until the library has noticed, too.
+  // Until the library has noticed, too. The display's number may go to another test at once.
   void StopServer() {
     if (!server) return;
     ovraShowWindow(15, 1);
     ovraGetSystemWindowHandle(15);
-    kill(server, SIGTERM);
+    setenv("DISPLAY", "gone", 1);
+    kill(server, SIGKILL);
     waitpid(std::exchange(server, 0), nullptr, 0);
     EXPECT_TRUE(Soon([] { return ovraGetSystemWindowHandle(15) == 16; }));
   }
 
   static bool Soon(FunctionRef<bool()> holds) {
-    for (int i = 0; i < 3000 && !holds(); ++i)
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
+    for (; std::chrono::steady_clock::now() < deadline; std::this_thread::sleep_for(kGlance)) {
+      if (holds()) return true;
+    }
     return holds();
+  }
+  // A dialog that missed its input ends with the server.
+  auto ResultOf(auto& dialog) {
+    if (dialog.wait_for(kPatience) != std::future_status::ready) StopServer();
+    return dialog.get();
   }
   static void User(const std::string& actions) {
     ASSERT_EQ(system(("xdotool " + actions).c_str()), 0);
   }
 
   TestImage Screenshot(Rect_struct part) const {
-    const std::string file = (folder / "Xvfb_screen0").Content();
-    const auto* pixels =
-        reinterpret_cast<const RGB_struct*>(file.data() + file.size()) - kWidth * kHeight;
+    std::vector<RGB_struct> pixels(kWidth * kHeight);
+    const std::streamsize bytes = std::span(pixels).size_bytes();
+    std::ifstream((folder / "Xvfb_screen0").path, std::ios::binary)
+        .seekg(-bytes, std::ios::end)
+        .read(reinterpret_cast<char*>(pixels.data()), bytes);
     return GeneratedImage<PixelRGB32>(part.width, part.height, [&](int x, int y) {
       const RGB_struct pixel = pixels[(part.top + y) * kWidth + part.left + x];
       return RGB_struct{pixel.blue, pixel.green, pixel.red, 0};
@@ -298,7 +373,7 @@ TEST_F(ScreenThreads, TheConstructorHoldsNoLockAndEndsByEnterOrEscape) {
     EXPECT_TRUE(ovraClearOverlay(shown, nullptr));
     User(std::string("mousemove 1 2 mousedown 1 mousemove 30 40 mouseup 1 key ") +
          (confirms ? "Return" : "Escape"));
-    EXPECT_TRUE(call.get());
+    EXPECT_TRUE(ResultOf(call));
     ASSERT_EQ(std::pair(confirmed, roi->contourCount),
               (std::pair<int32_t, uint32_t>(confirms, confirms)));
   }
@@ -314,7 +389,7 @@ TEST_F(ScreenThreads, TheFileListGivesTheChosenPaths) {
   });
   EXPECT_TRUE(Soon([&] { return Screenshot({300, 300, 1, 1}).at<PixelRGB32>(0, 0).red == 255; }));
   User("mousemove 50 50 mousedown 1 mouseup 1 mousemove 50 70 mousedown 1 mouseup 1 key Return");
-  const CallerResult<char*> paths(call.get());
+  const CallerResult<char*> paths(ResultOf(call));
   EXPECT_EQ(std::vector<std::string>(paths.get(), paths.get() + count),
             (std::vector<std::string>{(folder / "a.png").path, (folder / "c.PNG").path}));
 }

@@ -51,7 +51,7 @@ extern "C" void GW_ExtractTetragonRoi(const GW_GRImage_struct* source,
                                       GW_Error_struct* error) {
   GWCall(40410, error, {Read(source), WriteOrInPlace(destination), NotNull(options)},
          [&](auto* from, auto* to) {
-           const AutoROI region(roi ? CreateFromGWROI(roi) : CreateROI(), kBadRegion);
+           const AutoROI region = AutoROI::OrEmpty(roi);
            ExtractTetragonImpl(from, to, region, {}, *options);
          });
 }
