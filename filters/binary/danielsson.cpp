@@ -95,7 +95,10 @@ void StartRow(const GRImage_struct* source, int y, Plane<Offset> row, Offset unk
 void FinishRow(Plane<Offset> row, GRImage_struct* distances, int y) {
   ForIntegerType(distances->type, [&]<class P>(P) {
     const auto length = [](Offset offset) {
-      return Saturate<ValueOf<P>>(std::sqrt(float(Square(offset))));
+      // By halves, since the compiler converts an unsigned word with a fused multiply-add.
+      const uint32_t square = Square(offset);
+      const int32_t upper = square >> 16, lower = square & 0xFFFF;
+      return Saturate<ValueOf<P>>(std::sqrt(float(upper) * 65536 + float(lower)));
     };
     MapPixels(WritablePixelsOf<P>(distances).rows(y, y + 1), length, row);
   });
