@@ -97,7 +97,7 @@ ClampCandidate SearchClampAngles(const Scene& scene, std::span<const HullVertex>
   std::optional<ClampCandidate> narrowest;
   bool canClose = false;
   ForEachAntipodalPair(hull, [&](const HullVertex& a, const HullVertex& b) {
-    const PointDouble first = scene.ToPixels(a.point), second = scene.ToPixels(b.point);
+    const PointDouble first = scene.plane.ToPixels(a.point), second = scene.plane.ToPixels(b.point);
     ThrowUnless(PointLength(first - second) >= kThinnest, kClampNoEdges);
     const auto closing = ClosingAngles(a, b);
     canClose |= closing.has_value();

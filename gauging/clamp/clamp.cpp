@@ -2,6 +2,7 @@
 #include "gauging/find/coordinate_systems.h"
 #include "gauging/find/find_overlays.h"
 #include "geometricmatching/curves/curve_extraction.h"
+#include "geometry/fits/point_set.h"
 #include "geometry/lines/lines.h"
 #include "platform/kernels/numbers.h"
 #include "platform/services/attachments/overlays.h"
@@ -31,15 +32,38 @@ Curves CurvesOf(const Scene& scene, CurveOptions options) {
   return curves;
 }
 
-// Under a calibration that is not linear, the points move to the corrected image. Returns the
-// calibration, or none if it does not hold for all of them.
-ImageCalibrationView PrepareClampPoints(Scene& scene, std::vector<PointDouble>& points) {
+// The unit vector that a direction on the screen becomes around `pixel`.
+PointDouble ConvertedDirection(const ImageCalibrationView& view, WorldUnits units,
+                               PointDouble pixel, PointDouble direction) {
+  constexpr double kReach = 20;  // evens out the seams between microplanes
+  PointDouble ends[] = {pixel - kReach * direction, pixel + kReach * direction};
+  view.Convert(ends, Towards::kRealWorld, units);
+  return (ends[1] - ends[0]) / PointLength(ends[1] - ends[0]);
+}
+
+HullPlane CorrectedPlaneAt(const ImageCalibrationView& view, PointDouble pixel, double angle) {
+  const auto corrected = [&](PointDouble direction) {
+    return ConvertedDirection(view, WorldUnits::kCorrectedPixels, pixel, direction);
+  };
+  const PointDouble closing = DirectionAt(angle), jaw = QuarterTurn(closing);
+  const PointDouble along = corrected(jaw), normal = QuarterTurn(along);
+  const PointDouble across = std::copysign(1., Dot(normal, corrected(closing))) * normal;
+  return {view, closing.x * across + jaw.x * along, closing.y * across + jaw.y * along};
+}
+
+// Moves the points, which lie around `middle`, to the plane of the hull. Returns the calibration,
+// or none if it does not hold for all of them.
+ImageCalibrationView PrepareClampPoints(Scene& scene, std::vector<PointDouble>& points,
+                                        PointDouble middle) {
   const ImageCalibrationView view(scene.image);
   if (!view.IsCalibrated() || view.IsLinear()) return view;
   std::vector<PointDouble> corrected = points;
   if (!view.Convert(corrected, Towards::kRealWorld, WorldUnits::kCorrectedPixels)) return {};
-  points = std::move(corrected);
-  return scene.correction = view;
+  const HullPlane plane = CorrectedPlaneAt(view, middle, scene.angle);
+  if (!IsFinitePoint(ToFloat(plane.xAxis))) return {};
+  for (size_t i = 0; i < points.size(); ++i) points[i] = plane.FromCorrected(corrected[i]);
+  scene.plane = plane;
+  return view;
 }
 
 double Steepness(const Jaw& jaw) {
@@ -65,15 +89,13 @@ double JawDistance(const Jaw& first, const Jaw& second, double angle) {
   return toBisector(first) + toBisector(second);
 }
 
-void Calibrate(ClampMaxReport& report, const ImageCalibrationView& view) {
+void Calibrate(ClampMaxReport& report, const ImageCalibrationView& view, PointDouble middle) {
   PointDouble &first = report.segment.realWorldFirst, &second = report.segment.realWorldSecond;
   TransformPointByCalibration(first, view, Towards::kRealWorld, WorldUnits::kReal);
   TransformPointByCalibration(second, view, Towards::kRealWorld, WorldUnits::kReal);
-  // A mirrored model counts the angle of its axis clockwise.
-  const double sense = view.GetAxisDirection() == 0 ? -1 : 1;
-  const double axis = view.GetAxisAngle() * (view.UsesModelCalibration() ? sense : 1);
-  const PointDouble direction = DirectionAt(sense * (report.measurement.angle - axis));
-  report.measurement.realWorldDistance = std::abs(Dot(second - first, direction));
+  const PointDouble jaw = ConvertedDirection(view, WorldUnits::kReal, middle,
+                                             QuarterTurn(DirectionAt(report.measurement.angle)));
+  report.measurement.realWorldDistance = std::abs(Cross(jaw, second - first));
   report.calibrated = true;
 }
 
@@ -127,7 +149,8 @@ ClampMaxReport ClampMaxImpl(GRImage_struct* image, const ROI_struct* roi,
 
   const Curves curves = CurvesOf(scene, options.curves);
   std::vector<PointDouble> points = SelectClampPoints(scene, curves);
-  const ImageCalibrationView calibration = PrepareClampPoints(scene, points);
+  const PointDouble middle = CentroidOf(points);
+  const ImageCalibrationView calibration = PrepareClampPoints(scene, points, middle);
   const ClampCandidate best = SearchClampAngles(scene, BuildHullVertices(scene, std::move(points)));
   const auto [first, second] = RefineClampPoints(scene, best, options.refinement);
 
@@ -135,7 +158,7 @@ ClampMaxReport ClampMaxImpl(GRImage_struct* image, const ROI_struct* roi,
   ClampMaxReport report{{distance, distance, best.angle, best.relativeAngle},
                         {first.point, second.point, first.point, second.point},
                         /*calibrated=*/false};
-  if (calibration.IsCalibrated()) Calibrate(report, calibration);
+  if (calibration.IsCalibrated()) Calibrate(report, calibration, middle);
   DrawClampOverlays(image, moved, curves, report, options);
   return report;
 }

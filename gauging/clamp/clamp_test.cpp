@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "ovra/calibration.h"
 #include "platform/services/attachments/overlays.h"
 #include "testing/attached_calibration.h"
 #include "testing/checks.h"
@@ -70,30 +71,24 @@ TEST(Clamp, PolaritiesChooseAmongTheEdges) {
   }
 }
 
-// Half a unit a pixel, with the x axis at 20 degrees on the screen.
-struct TurnedCalibration final : StandInCalibration {
-  TurnedCalibration(bool mirrored, bool model) {
-    SetLinear(true);
-    facts_.modelBased = model;
-    facts_.axis = {{0, 0}, mirrored && model ? -20. : 20., !mirrored};
-  }
-  bool Transform(PointDouble& point, Towards) const override {
-    const PointDouble axis = ScreenDirection(20);
-    point =
-        0.5 * PointDouble{Dot(axis, point), Cross(axis, point) * (facts_.axis.direction ? 1 : -1)};
-    return true;
-  }
-};
-
 TEST(Clamp, MeasuresInTheRealWorld) {
   const TestImage bar = EdgeScene(160, 160, Bar(50, 45));
-  for (const auto& [mirrored, model] : {std::pair{false, false}, {true, false}, {true, true}}) {
-    const TurnedCalibration turned(mirrored, model);
-    Calibrate(bar, turned);
+  const auto realWidth = [&] {
     const auto report = Clamped(bar, Region(45));
-    ASSERT_TRUE(report && report->calibrated);
-    EXPECT_NEAR(report->measurement.realWorldDistance, 25, 0.25) << mirrored << model;
+    return report && report->calibrated ? report->measurement.realWorldDistance : 0;
+  };
+  const CalibrationGrid square{0.5, 0.5, 0}, oblong{0.5, 1, 0};
+  for (const uint32_t orientation : {0, 1}) {
+    const CoordinateSystem turned{{0, 0}, 20, orientation};
+    ASSERT_TRUE(ovraSetSimpleCalibration(bar, 0, 0, &square, &turned));
+    EXPECT_NEAR(realWidth(), 25, 0.25) << orientation;
+    ASSERT_TRUE(ovraSetSimpleCalibration2(bar, &square) &&
+                ovraCalibrationSetAxisInfo(bar, &turned));
+    EXPECT_NEAR(realWidth(), 25, 0.25) << orientation << ", model";
   }
+  const TestImage plain(OVRA_IMAGE_U8, 160, 160);
+  ASSERT_TRUE(ovraSetSimpleCalibration2(plain, &oblong) && ovraCopyCalibrationInfo(bar, plain));
+  EXPECT_NEAR(realWidth(), 50 / std::sqrt(2.5), 0.1);
 
   ShiftedCalibration notLinear({300, -20});
   Calibrate(bar, notLinear);

@@ -78,17 +78,17 @@ std::vector<HullVertex> BuildHullVertices(const Scene& scene, std::vector<PointD
   const auto hull = ConvexHull<Turning::kCounterClockwise>(std::move(points), /*leastTurn=*/0.01);
   ThrowUnless(hull.size() >= 3 && IsSpreadBothWays(hull), kClampNoEdges);
 
-  const PointDouble lastPixel = scene.ToPixels(hull.back());
+  const PointDouble lastPixel = scene.plane.ToPixels(hull.back());
   HullVertex vertex{};
   vertex.out = AngleOfVectorDegrees(hull.back() - hull[0]);
   vertex.outIsReal = PlaceInRegion(scene, lastPixel) == Place::kInside ||
-                     HasContrastNearSegmentEnds(scene, scene.ToPixels(hull[0]), lastPixel);
+                     HasContrastNearSegmentEnds(scene, scene.plane.ToPixels(hull[0]), lastPixel);
   std::vector<HullVertex> vertices;
   for (size_t i = 0; i < hull.size(); ++i) {
-    const PointDouble next = hull[(i + 1) % hull.size()], pixel = scene.ToPixels(hull[i]);
+    const PointDouble next = hull[(i + 1) % hull.size()], pixel = scene.plane.ToPixels(hull[i]);
     const Place place = PlaceInRegion(scene, pixel);
-    const bool real =
-        place == Place::kInside || HasContrastNearSegmentEnds(scene, pixel, scene.ToPixels(next));
+    const bool real = place == Place::kInside ||
+                      HasContrastNearSegmentEnds(scene, pixel, scene.plane.ToPixels(next));
     vertex = {hull[i], vertex.out, AngleOfVectorDegrees(hull[i] - next), vertex.outIsReal, real};
     if (place != Place::kOnJawSide && vertex.inIsReal != vertex.outIsReal)
       SnapVertexAngles(vertex, scene.angle);

@@ -8,12 +8,30 @@
 #include "calibration/view/view.h"
 #include "gauging/clamp/clamp.h"
 #include "geometricmatching/curves/model_curve.h"
+#include "geometry/points.h"
 #include "platform/services/regions/angles.h"
 #include "platform/services/regions/roi_shapes.h"
 
 namespace Clamp {
 
 inline constexpr double kTiny = 0.0001;  // lengths, areas and angles this close are equal
+
+// Where the hull is built: the image, or under a calibration that is not linear the corrected
+// image. That may lie at any angle and be mirrored, so it is laid back onto the image, until the
+// jaws of the region run alike in both and the hull's angles are those on the screen.
+struct HullPlane {
+  ImageCalibrationView correction = {};
+  PointDouble xAxis = {1, 0}, yAxis = {0, 1};  // in the corrected image
+
+  PointDouble FromCorrected(PointDouble point) const {
+    return {Dot(point, xAxis), Dot(point, yAxis)};
+  }
+  PointDouble ToPixels(PointDouble point) const {
+    point = point.x * xAxis + point.y * yAxis;
+    TransformPointByCalibration(point, correction, Towards::kPixels, WorldUnits::kCorrectedPixels);
+    return point;
+  }
+};
 
 struct Scene {
   const GRImage_struct* image;
@@ -22,14 +40,7 @@ struct Scene {
   double angle;  // of the region, in [0, 360)
   MaxClampSettings settings;
   float edgeThreshold;
-  // Empty, unless the hull is built in the corrected image.
-  ImageCalibrationView correction = {};
-
-  PointDouble ToPixels(PointDouble hullPoint) const {
-    TransformPointByCalibration(hullPoint, correction, Towards::kPixels,
-                                WorldUnits::kCorrectedPixels);
-    return hullPoint;
-  }
+  HullPlane plane = {};
 };
 
 inline PointDouble DirectionAt(double angle) {

@@ -1,10 +1,12 @@
 // The tools under a calibration.
 #include "gauging/straightedge/straight_edges.h"
+#include "ovra/clamp.h"
 #include "ovra/find.h"
-#include "testing/calibration.h"
+#include "testing/attached_calibration.h"
+#include "testing/calibration_scene.h"
 #include "testing/checks.h"
 #include "testing/edge_scenes.h"
-#include "testing/extra_info.h"
+#include "testing/instruments.h"
 
 namespace {
 
@@ -26,15 +28,6 @@ struct BentCalibration final : StandInCalibration {
   double bend, validAbove = INFINITY, validBelow = INFINITY;
 };
 
-constexpr ExtraInfoClass kCarrierClass{.id = CLSID_CalibrationExtraInfo2,
-                                       .version = 1,
-                                       .tooNew = kDataTooNew,
-                                       .stored = false,
-                                       .learntFromPixels = false};
-struct Carrier : PXExtraInfo<kCarrierClass, const CalibrationSource*>, CalibrationCarrier {
-  ImageCalibrationView View() const override { return ImageCalibrationView(*payload); }
-};
-
 class CalibratedTools : public testing::Test {
  protected:
   // `depth` takes and gives real-world units.
@@ -43,11 +36,10 @@ class CalibratedTools : public testing::Test {
       calibration.Transform(p, Towards::kRealWorld);
       return 2 * depth(p);
     });
-    Carrier::Attach(image, &calibration);
+    Calibrate(image, calibration);
     return image;
   }
 
-  const ScopedClasses<Carrier> classes_;
   const BentCalibration linear_{0}, bent_{0.001};
 };
 
@@ -112,5 +104,77 @@ TEST_F(CalibratedTools, AFailedConversionConcernsOnlyItsLine) {
                       RegionOf({{OVRA_CONTOUR_RECT, {40, 50, 160, 70}}}), 0, 0, 10, nullptr));
   for (int i = 0; i < 3; ++i) EXPECT_EQ(rake->lineResults[i].result.conversionOk, i != 1);
 }
+
+// A target that is tilted and turned, so that the corrected image is not parallel to the image.
+class LearntCalibration : public testing::TestWithParam<std::tuple<bool, uint32_t>> {
+ protected:
+  LearntCalibration() {
+    const auto [lens, orientation] = GetParam();
+    SceneView dots({.turn = 0.3, .barrel = lens ? 0.04 : 0, .rational = true});
+    const DistortionOptions rational{1, 0, 0};
+    const CoordinateSystem axes{{100, 90}, 20, orientation};
+    EXPECT_TRUE(lens ? ovraLearnDistortionModel(target_, target_, dots.points(), &rational, 1)
+                     : ovraLearnPerspectiveCalibration(target_, target_, dots.points()));
+    EXPECT_TRUE(ovraCalibrationSetAxisInfo(target_, &axes));
+    middle_ = RealWorldOf(target_, kMiddle);
+  }
+
+  // `depth` takes and gives real-world units, which are about three pixels.
+  TestImage SceneOf(auto depth) const {
+    TestImage image =
+        EdgeScene(320, 240, [&](PointDouble p) { return 3 * depth(RealWorldOf(target_, p)); });
+    EXPECT_TRUE(ovraCopyCalibrationInfo(image, target_));
+    return image;
+  }
+  // Of the real-world line that runs through the middle at this angle on the screen.
+  PointDouble NormalOf(double degrees) const {
+    const PointDouble along = RealWorldOf(target_, kMiddle + ScreenDirection(degrees)) - middle_;
+    return QuarterTurn(along) / PointLength(along);
+  }
+  static auto Clamped(const TestImage& image, decltype(ovraClampMax3) clamp) {
+    const AutoROI region =
+        RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {90, 80, 230, 160, AngleWord(33)}}});
+    return Owned(clamp(image, region, nullptr, nullptr, nullptr, nullptr, nullptr));
+  }
+
+  static constexpr PointDouble kMiddle{160.3, 119.6};
+  TestImage target_{OVRA_IMAGE_U8, 320, 240};
+  PointDouble middle_;
+};
+
+TEST_P(LearntCalibration, GaugesADisc) {
+  const TestImage disc = SceneOf(DiscDepth(middle_, 10));
+  const auto circle = Owned(
+      ovraFindCircularEdge2(disc, RegionOf({{OVRA_CONTOUR_ANNULUS, {160, 120, 15, 50, 0, 0}}}),
+                            nullptr, nullptr, nullptr, nullptr));
+  EXPECT_LT(PointLength(ToDouble(circle->result.realCenter) - middle_), 0.02);
+  EXPECT_NEAR(circle->result.realRadius, 10, 0.02);
+  const auto clamp = Clamped(disc, ovraClampMax3);
+  ASSERT_TRUE(clamp && clamp->calibrated);
+  EXPECT_NEAR(clamp->measurement.realWorldDistance, 20, 0.25);
+}
+
+TEST_P(LearntCalibration, GaugesABar) {
+  const auto depth = BarDepth(middle_, NormalOf(125), 20);
+  const TestImage bar = SceneOf(depth);
+  for (const auto clamp : {ovraClampMax2, ovraClampMax3}) {
+    const auto report = Clamped(bar, clamp);
+    ASSERT_TRUE(report && report->calibrated);
+    EXPECT_NEAR(report->measurement.realWorldDistance, 20, clamp == ovraClampMax3 ? 0.1 : 0.3);
+    EXPECT_NEAR(report->measurement.angle, 35, 1);
+  }
+  const AutoROI side = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {110, 90, 160, 190, AngleWord(33)}}});
+  for (uint32_t mode = 0; mode <= OVRA_PROJECT_STRONGEST; ++mode) {
+    StraightEdgeOptions options = kDefaultStraightEdgeOptions;
+    options.mode = mode;
+    const auto report = Owned(ovraFindEdge2(bar, side, nullptr, nullptr, nullptr, &options));
+    ASSERT_EQ(report->numStraightEdges, 1u) << mode;
+    for (const PointFloat end : {report->straightEdges->realStart, report->straightEdges->realEnd})
+      EXPECT_NEAR(depth(ToDouble(end)), 0, mode < OVRA_VOTE ? 0.04 : 0.7) << mode;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(LensAndOrientation, LearntCalibration,
+                         testing::Combine(testing::Bool(), testing::Values(0u, 1u)));
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "gauging/find/coordinate_systems.h"
 
 #include "frame/calls/results.h"
+#include "gauging/edgesearch/segments.h"
 #include "geometry/points.h"
 #include "platform/kernels/numbers.h"
 #include "platform/services/regions/angles.h"
@@ -13,7 +14,7 @@ Point_struct FootOnLine(PointDouble first, PointDouble second, PointDouble point
   const PointDouble axis = second - first;
   const PointDouble foot =
       (Dot(point, axis) * axis + Cross(axis, second) * QuarterTurn(axis)) / SquaredLength(axis);
-  return {Saturate<int32_t>(foot.x), Saturate<int32_t>(foot.y)};
+  return TruncatedPixel(foot);
 }
 
 }  // namespace

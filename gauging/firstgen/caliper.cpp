@@ -1,6 +1,7 @@
 #include "gauging/firstgen/caliper.h"
 
 #include <cfloat>
+#include "gauging/edgesearch/segments.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ std::vector<CaliperPair> CaliperToolImpl(const GRImage_struct* image,
     for (size_t j = i + 1; j < edges.size(); ++j) {
       const EdgeReport_v1& second = edges[j];
       if (second.polarity != closing) continue;
-      const float distance = EdgeDistance(first.point, second.point);
+      const float distance = SegmentLength(first.point, second.point);
       if (!(distance <= farthest)) break;
       if (distance < nearest) continue;
       const float score = 1000 - std::abs(distance - separation) * lossPerPixel;

@@ -1,5 +1,6 @@
 #include "gauging/firstgen/line_gauge.h"
 
+#include "gauging/edgesearch/segments.h"
 #include "geometry/points.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/angles.h"
@@ -37,7 +38,7 @@ float Measure(const GRImage_struct* image, const RasterLine& line, uint32_t mode
   const PointFloat other = mode == OVRA_GAUGE_EDGE_TO_EDGE
                                ? edges.back().point
                                : ToFloat(mode == OVRA_GAUGE_EDGE_TO_POINT ? end : start);
-  return EdgeDistance(edges.front().point, other);
+  return SegmentLength(edges.front().point, other);
 }
 
 }  // namespace

@@ -42,9 +42,3 @@ std::vector<EdgeReport_v1> FindProfileEdges(const GRImage_struct* image,
 std::vector<EdgeReport_v1> EdgeTool2Impl(const GRImage_struct* image,
                                          std::span<const Point_struct> path,
                                          const ProfileEdgeOptions& options, int32_t selection);
-
-// With the squares summed in single precision.
-inline float EdgeDistance(PointFloat a, PointFloat b) {
-  const float dx = a.x - b.x, dy = a.y - b.y;
-  return std::sqrt(dx * dx + dy * dy);
-}

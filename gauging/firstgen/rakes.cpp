@@ -1,5 +1,6 @@
 #include "gauging/firstgen/rakes.h"
 
+#include "gauging/edgesearch/segments.h"
 #include "gauging/rakes/rake_frame.h"
 #include "geometry/sampling/arc_points.h"
 #include "platform/services/regions/angles.h"
@@ -43,8 +44,8 @@ ROIAnnulus AnnulusOf(const ROI_struct* roi) {
 }
 
 Point_struct PointOfRing(const ROIAnnulus& ring, double radius, double angle) {
-  return {Saturate<int32_t>(ring.centre.x + radius * std::cos(angle)),
-          Saturate<int32_t>(ring.centre.y - radius * std::sin(angle))};
+  return TruncatedPixel(PixelCentre(ring.centre) +
+                        radius * PointDouble{std::cos(angle), -std::sin(angle)});
 }
 
 }  // namespace

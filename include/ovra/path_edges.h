@@ -119,7 +119,9 @@ typedef struct LineGaugeTransform2 {
 /* A length in pixels along the part of a line that lies in the image; 0 without enough edges, and
  * for a line that misses the image. With a transform, which may be NULL, the line is first carried
  * from the reference system to whole pixels of the measurement system. Unlike everywhere else, the
- * angles of these systems count clockwise on the screen. */
+ * angles of these systems count clockwise on the screen: negate both angles of systems that come
+ * from ovra/find.h. One line of whole pixels is read, so a width can be 0.3 pixel off where the
+ * edge tools of the second generation, which interpolate and average, do better. */
 OVRA_API int ovraLineGaugeTool(const GRImage_struct* image, Point_struct start, Point_struct end,
                                uint32_t mode, const EdgeOptions_v1* options,
                                const LineGaugeTransform* transform, float* length);

@@ -41,7 +41,10 @@ typedef struct StraightEdgeOptions {
 typedef struct StraightEdge_QBX {
   PointFloat start, end; /* on the first and the last search line, cut to the region */
   PointFloat realStart, realEnd;
-  double angle, realAngle; /* they differ only under a calibration that is not linear */
+  /* They differ only for fits and voting under a calibration that is not linear. `realAngle`, and
+   * with it the options' `orientation`, is then that of the corrected image: it changes its sign
+   * where the calibration mirrors the y axis. */
+  double angle, realAngle;
   double score;
   double fitError;   /* of a fit: its error (ovra/fits.h) divided by the number of edges; else 0 */
   double averageSNR; /* dB: of the edges used; for voting and OVRA_PROJECT_STRONGEST, of the score
