@@ -38,7 +38,8 @@ OVRA_API int ovraSkeleton(GRImage_struct* destination, const GRImage_struct* sou
 
 /* The Euclidean distance to the nearest pixel of 0, truncated and limited to the type; rarely it is
  * 1 too large. The image's edge is no background. Both images are U8, I16 or U16, and one side is
- * at least 3. The destination keeps its own attributes. */
+ * at least 3. Without any 0, all pixels get the type's highest value (65534 in U16). The
+ * destination keeps its own attributes. */
 OVRA_API int ovraDanielssonDistance(GRImage_struct* destination, const GRImage_struct* source);
 
 /* For each object pixel, 1 more than the erosions that it survives, at most 255: with 3 x 3 ones
@@ -66,7 +67,8 @@ OVRA_API int ovraSeparation(GRImage_struct* destination, GRImage_struct* source,
 /* Floods a grey image from its *maxima* down, as suits a distance map. Each starts a zone, numbered
  * from 1 by falling height and limited to the destination's type; where zones meet lie lines of 0.
  * The images are U8, I16 or U16, of any two types and at least 3 x 3. The outermost pixels are not
- * read, and get the labels of their neighbours. zoneCount may be NULL. */
+ * read, and get the labels of their neighbours. The zones cover the background too: mask them with
+ * the particles to cut these apart. zoneCount may be NULL. */
 OVRA_API int ovraWatershedTransform(GRImage_struct* destination, const GRImage_struct* source,
                                     int connectivity8, int32_t* zoneCount);
 
