@@ -4,6 +4,7 @@
 #include "calibration/storage/extra_info.h"
 #include "codes/matrix/grading/grading_data.h"
 #include "geometricmatching/contours/contour.h"
+#include "geometricmatching/edgepoints/template.h"
 #include "io/browser/browser.h"
 #include "patternmatching/store/extra_info.h"
 #include "patternmatching/store/parameters.h"
@@ -22,6 +23,7 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<PatternMatching::PatternMatchingExtraInfo>(),
       ClassOf<PMParameters::PMParametersExtraInfo>(),
       ClassOf<GeometricMatching::ContourExtraInfo>(),
+      ClassOf<GeometricMatching::GHT::GHTExtraInfo>(),
       ClassOf<CalibrationExtraInfo>(),
       ClassOf<CalibrationExtraInfo2>(),
       ClassOf<BrowserExtraInfo>(),

@@ -7,7 +7,6 @@
 #include "patternmatching/interface/match.h"
 #include "patternmatching/learn/learn_front.h"
 #include "patternmatching/store/extra_info.h"
-#include "patternmatching/store/parameters.h"
 #include "platform/services/runtime/status.h"
 
 [[maybe_unused]] static Status ToCome() { return kNotImplemented; }
@@ -26,10 +25,6 @@ Status PatternMatching::ExchangeColorPatternTemplate(PropertyExchange&, Descript
 }
 Status PatternMatching::ExchangeStoredTemplateModel(PropertyExchange&, SharedTemplateModel&,
                                                     const GRImage_struct*) {
-  return ToCome();
-}
-Status PMParameters::ValidateGHTOptionList(OptionSpan) { return ToCome(); }
-Status PMParameters::ParseGPMAdvancedMatchSetup(TypedArray1D<uint8_t>&, OptionSpan) {
   return ToCome();
 }
 Status PatternMatching::MatchPattern4BySamples(const GRImage_struct*, const GRImage_struct*,

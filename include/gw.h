@@ -26,6 +26,7 @@
 #include "gw/fits.h"
 #include "gw/flat_field.h"
 #include "gw/frequency.h"
+#include "gw/geometric_match.h"
 #include "gw/image_strings.h"
 #include "gw/instruments.h"
 #include "gw/lines.h"

@@ -217,13 +217,19 @@ std::vector<ModelCurve> ExtractEdgeCurves(const GRImage_struct* image, const Cur
 std::vector<ModelCurve> ExtractEdgeCurvesOfAnyDepth(const GRImage_struct* image,
                                                     CurveOptions options,
                                                     const CurveSearch& search) {
-  if (!IsOneOf<PixelI16, PixelU16>(image->type)) return ExtractEdgeCurves(image, options, search);
-  const AutoImage narrow(OVRA_IMAGE_U8);
+  const AutoImage spare(OVRA_IMAGE_U8);
+  const GRImage_struct* narrow = NarrowForCurves(image, spare, options);
+  return ExtractEdgeCurves(narrow, options, search);
+}
+
+const GRImage_struct* NarrowForCurves(const GRImage_struct* image, GRImage_struct* narrow,
+                                      CurveOptions& options) {
+  if (!IsOneOf<PixelI16, PixelU16>(image->type)) return image;
   int32_t range;
   ThrowIfError(ConvertTo8BitByPercentiles(image, narrow, &range));
   const float scale = range == 0 ? 1 : float(range) / 255;
   options.edgeThreshold = int32_t(Limited(float(options.edgeThreshold) / scale, 1.f, 255.f));
-  return ExtractEdgeCurves(narrow, options, search);
+  return narrow;
 }
 
 }  // namespace GeometricMatching

@@ -130,7 +130,8 @@ OVRA_API CurvatureClasses_struct* ovraContourClassifyCurvature(GRImage_struct* c
  * the same size and shows the master in the same place. Some points get no distance: the last nine
  * at most, those beyond the master's ends, and those where the target has more points than it.
  * `smoothingKernel` is 0 or odd: each point of the master becomes the mean of the two that lie half
- * a kernel to either side. `matchSetup` is NULL or empty.
+ * a kernel to either side. `matchSetup` is NULL or empty, unless the template image has a
+ * contour template (ovra/contour_templates.h): the master may then lie anywhere.
  *
  * Given the target itself as the template, its contour is measured against its fit. From a line,
  * circle or ellipse every point gets a distance; from an ellipse it runs towards the centre. */

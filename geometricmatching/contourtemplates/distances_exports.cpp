@@ -1,7 +1,7 @@
 #include "frame/calls/export.h"
-#include "geometricmatching/contours/analysis/distances.h"
 #include "geometricmatching/contours/analysis/stretches.h"
 #include "geometricmatching/contours/list_results.h"
+#include "geometricmatching/contourtemplates/contour_templates.h"
 #include "gw/contours.h"
 
 using namespace GeometricMatching;
@@ -44,7 +44,7 @@ extern "C" ContourDistances_struct* ovraContourComputeDistances(const GRImage_st
   using Distances = ContourDistances_struct;
   return CCallReturning(40487, {Read(target), Read(templateImage)}, [&] {
     const auto [pixel, realWorld] =
-        ComputeContourDistances(target, templateImage, BytesOf(matchSetup), smoothingKernel);
+        ComputeAlignedContourDistances(target, templateImage, BytesOf(matchSetup), smoothingKernel);
     auto result = NewResult<Distances, &Distances::pixel, &Distances::realWorld>();
     FillResultList(pixel, result->pixel, result->pixelCount);
     FillResultList(realWorld, result->realWorld, result->realWorldCount);
@@ -57,8 +57,8 @@ extern "C" void GW_ComputeDistances(GW_GRImage_struct* target, GW_GRImage_struct
                                     GWHandle pixelDistances, GWHandle realWorldDistances,
                                     GW_Error_struct* error) {
   GWCall(40454, error, {Read(target), ReadIfGiven(templateImage)}, [&](auto* part, auto* master) {
-    const auto [pixel, realWorld] =
-        ComputeContourDistances(part, master, HostElements<uint8_t>(matchSetup), smoothingKernel);
+    const auto [pixel, realWorld] = ComputeAlignedContourDistances(
+        part, master, HostElements<uint8_t>(matchSetup), smoothingKernel);
     FillHostList(pixel, pixelDistances);
     FillHostList(realWorld, realWorldDistances);
   });
@@ -74,7 +74,7 @@ extern "C" DistanceClasses_struct* ovraContourClassifyDistances(const GRImage_st
     CheckRanges({ranges, rangeCount});
     TypedArray1D<DistanceClassSegment> segments;
     ClassifyContourDistances(
-        ComputeContourDistances(target, templateImage, BytesOf(matchSetup), smoothingKernel),
+        ComputeAlignedContourDistances(target, templateImage, BytesOf(matchSetup), smoothingKernel),
         {ranges, rangeCount}, segments);
     return NewClasses(segments);
   });
@@ -86,8 +86,8 @@ extern "C" void GW_ClassifyDistances(GW_GRImage_struct* target, GW_GRImage_struc
   GWCall(40455, error, {Read(target), ReadIfGiven(templateImage)}, [&](auto* part, auto* master) {
     const auto list = HostElements<const DistanceRange>(ranges);
     CheckRanges(list);
-    ClassifyContourDistances(
-        ComputeContourDistances(part, master, HostElements<uint8_t>(matchSetup), smoothingKernel),
-        list, *CZRGWArray<DistanceClassSegment>(segments));
+    ClassifyContourDistances(ComputeAlignedContourDistances(
+                                 part, master, HostElements<uint8_t>(matchSetup), smoothingKernel),
+                             list, *CZRGWArray<DistanceClassSegment>(segments));
   });
 }

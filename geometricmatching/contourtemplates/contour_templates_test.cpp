@@ -1,0 +1,40 @@
+#include "testing/brackets.h"
+#include "testing/checks.h"
+#include "testing/contours.h"
+
+namespace {
+
+TestImage WithContour(TestImage image) {
+  Extract(image, BoxRegion(0, 0, image->width, image->height), OVRA_CONTOUR_LEFT_TO_RIGHT,
+          OVRA_CONTOUR_LONGEST);
+  return image;
+}
+
+TEST(ContourTemplates, AGoodPartLiesOnItsMasterAtAnyAngle) {
+  // Odd sides, whose middle lies between two pixels.
+  const TestImage master = WithContour(BracketScene(201, 171, {{{100, 85}}}, 7));
+  const SetupData_struct defaults{};
+  ASSERT_TRUE(ovraContourLearn(master, &defaults, nullptr));
+  const auto setup = Owned(ovraContourSetupMatchPattern(nullptr, 1, nullptr, 1, nullptr, 0));
+  for (const double iterations : {0, 20}) {
+    const AdvancedSetupDataOption_struct options[] = {{22, 0}, {25, iterations}};
+    ASSERT_TRUE(ovraContourAdvancedSetupMatchPattern(setup.get(), options, 2));
+    for (const double angle : {0.0, 33.3, 141.0, 262.7}) {
+      const TestImage part = WithContour(BracketScene(300, 290, {{{150.3, 140.6}, angle}}));
+      const auto distances = Owned(ovraContourComputeDistances(part, master, setup.get(), 0));
+      ASSERT_EQ(Outcome(bool(distances)), kSuccess) << angle;
+      ASSERT_GT(distances->pixelCount, 300u);
+      double sum = 0;
+      for (const LineSegment& segment : std::span(distances->pixel, distances->pixelCount))
+        sum += segment.length;
+      EXPECT_LT(sum / distances->pixelCount, iterations ? 0.2 : 1) << angle << ", " << iterations;
+    }
+  }
+  const TestImage disc = WithContour(PartImage(300, 290, DiscOutline{{150, 150}, 40}));
+  EXPECT_EQ(Outcome(ovraContourComputeDistances(disc, master, nullptr, 0)),
+            kContourTemplateNotFound);
+  EXPECT_EQ(Outcome(ovraContourLearn(BracketTemplate(), &defaults, nullptr)), kContourNotExtracted);
+  EXPECT_EQ(Outcome(ovraContourLearn(master, &defaults, disc)), kSizesDiffer);
+}
+
+}  // namespace

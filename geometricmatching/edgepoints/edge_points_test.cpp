@@ -1,0 +1,283 @@
+#include <map>
+#include <set>
+
+#include "geometricmatching/edgepoints/search/voting.h"
+#include "testing/attached_calibration.h"
+#include "testing/brackets.h"
+#include "testing/calibration.h"
+#include "testing/checks.h"
+#include "testing/contours.h"
+#include "testing/files.h"
+#include "threshold/defectmap/score_map.h"
+
+using namespace GeometricMatching;
+using namespace GeometricMatching::GHT;
+
+namespace {
+
+TestImage Learnt(GHTAdvancedLearnOptions_struct options = {100, 100, 0, 360, 0},
+                 PointFloat origin = {}, double angleOffset = 0) {
+  TestImage image = BracketTemplate();
+  EXPECT_TRUE(
+      ovraLearnGeometricPattern3(image, origin, angleOffset, nullptr, &options, nullptr, nullptr));
+  return image;
+}
+
+const EdgePointSearch kThorough{.entries = {{22, 0}}};
+const BracketPose kPose{{150.3, 140.6}, 37.4};
+
+TestImage SceneOf(const BracketPose& pose) { return BracketScene(300, 290, {pose}); }
+
+testing::AssertionResult IsAt(std::span<const CalibratedGeometricMatchResult_struct> matches,
+                              const BracketPose& truth, double pixels = 0.4) {
+  if (matches.size() != 1)
+    return testing::AssertionFailure() << matches.size() << " matches, code " << ovraGetLastError();
+  const PoseError error(matches[0].pixel, truth);
+  return testing::AssertionResult(error.pixels < pixels && error.degrees < 0.3 &&
+                                  error.percent < 0.5)
+         << error.pixels << " px, " << error.degrees << " degrees, " << error.percent << " %";
+}
+
+// The method misses some poses; edge_points_peer.cpp measures how many.
+TEST(EdgePoints, FindsThePartTurnedScaledHiddenOrReversed) {
+  const TestImage learnt = Learnt({80, 120, 0, 360, 0});
+  struct Case {
+    double angle, scale;
+    bool hidden, reversed;
+    double searchMode, contrastMode;
+  };
+  for (const Case& c : {Case{37.4, 1, 0, 0, 1, 0},
+                        {123.4, 1, 0, 0, 0, 0},
+                        {270, 1, 0, 0, 2, 0},
+                        {201, 0.89, 0, 0, 0, 0},
+                        {254.9, 1, 1, 0, 0, 0},
+                        {310, 1, 0, 1, 0, 1},
+                        {100, 1, 0, 1, 0, 2},
+                        {100, 1, 0, 0, 0, 2}}) {
+    SCOPED_TRACE(c.angle);
+    const BracketPose pose{kPose.at, c.angle, c.scale, c.hidden ? 50.0 : 999};
+    const TestImage scene = SceneOf(pose);
+    if (c.reversed) ovraInverse(scene, scene, nullptr);
+    EdgePointSearch search{.entries = {{22, c.searchMode}, {21, c.contrastMode}, {14, 1}}};
+    search.options.mode +=
+        (c.scale != 1) * OVRA_GEOMETRIC_SCALE + c.hidden * OVRA_GEOMETRIC_OCCLUSION;
+    const auto matches = search(scene, learnt);
+    ASSERT_TRUE(IsAt(matches, pose, c.hidden || c.scale != 1 ? 1 : 0.4));
+    EXPECT_EQ(matches[0].pixel.contrastReversed, c.reversed);
+    EXPECT_EQ(matches[0].pixel.occlusion > 5, c.hidden);
+    EXPECT_GT(matches[0].pixel.correlationScore, c.hidden ? 700 : 950);
+    EXPECT_GT(matches[0].pixel.edgeProximityScore, 800);
+  }
+}
+
+TEST(EdgePoints, ReportsTheOffsets) {
+  const auto matches =
+      kThorough(SceneOf({kPose.at, 90}), Learnt({100, 100, 0, 360, 0}, {10, 0}, 300));
+  ASSERT_TRUE(IsAt(matches, {kPose.at - PointDouble{0, 10}, 30}));
+  EXPECT_LT(
+      PointLength(ToDouble(matches[0].pixel.corners[0]) - kPose.at - PointDouble{-84.5, 99.5}), 1);
+}
+
+TEST(EdgePoints, AngleRangesLieOnTheCircle) {
+  struct Case {
+    AngleRange_struct learnt, wanted;
+    double angle, reported;
+  };
+  for (const Case& c : {Case{{0, 360}, {-20, 0}, 0.5, 0},
+                        {{0, 360}, {358, 359}, 358.5, 358.5},
+                        {{0, 30}, {10, 30}, 30, 30},
+                        {{0, 29}, {29, 29}, 29, 29}}) {
+    EdgePointSearch search;
+    search.options.angleRanges = &c.wanted, search.options.angleRangeCount = 1;
+    // The second scale row shows whether the first has the right length.
+    const TestImage learnt = Learnt({90, 100, c.learnt.lower, c.learnt.upper, 0});
+    const auto matches = search(SceneOf({kPose.at, c.angle}), learnt);
+    ASSERT_EQ(matches.size(), 1u) << c.angle;
+    EXPECT_TRUE(PoseError(matches[0].pixel, {kPose.at, c.reported}).IsRight()) << c.angle;
+  }
+  EdgePointSearch upright;
+  upright.options.mode = 0;
+  EXPECT_TRUE(IsAt(upright(SceneOf({kPose.at}), Learnt({100, 100, -20, 0, 0})), {kPose.at}));
+}
+
+TEST(EdgePointsThreads, FindsEachOfTwelvePartsOnceAndAlikeAfterAFile) {
+  std::vector<BracketPose> poses;
+  for (int i = 0; i < 12; ++i)
+    poses.push_back({{120.2 + i % 4 * 220, 120.7 + i / 4 * 220}, 31.0 * i});
+  const TestImage scene = BracketScene(900, 680, poses), learnt = Learnt(), loaded;
+  const TestFolder folder;
+  ASSERT_TRUE(ovraWriteLumenoFile(learnt, folder / "t.png", nullptr));
+  ASSERT_TRUE(ovraReadLumenoFile(loaded, folder / "t.png", nullptr, nullptr));
+  EXPECT_EQ(GetGHTTemplate(loaded)->startFactors, GetGHTTemplate(learnt)->startFactors);
+  EdgePointSearch search;
+  search.options.matchCount = 20;
+  const auto onCores = [&](int count, const TestImage& pattern) {
+    const ScopedCores cores(count);
+    return search(scene, pattern);
+  };
+  const auto one = onCores(1, learnt), four = onCores(4, loaded);
+  ASSERT_EQ(one.size(), 12u);
+  ASSERT_EQ(four.size(), 12u);
+  EXPECT_EQ(std::memcmp(one.data(), four.data(), 12 * sizeof one[0]), 0);
+  EXPECT_TRUE(search(BracketScene(300, 300, {}), learnt).empty());
+  EXPECT_EQ(Status(ovraGetLastError()), kSuccess);
+}
+
+TEST(EdgePoints, SearchesOnlyTheRegion) {
+  const BracketPose other{{420, 140}, 10};
+  const TestImage scene = BracketScene(560, 290, {kPose, other});
+  const AutoROI right = BoxRegion(290, 0, 560, 290);
+  EdgePointSearch search{.entries = {{22, 0}}, .roi = right};
+  search.options.matchCount = 2;
+  EXPECT_TRUE(IsAt(search(scene, Learnt()), other));
+}
+
+TEST(EdgePoints, SixteenBitsKeepTheirCalibrationAndGetTheScoreMap) {
+  const ScopedClasses<TestCalibration> classes;
+  const auto deep = [](const TestImage& image) {
+    TestImage wide = GeneratedImage<PixelU16>(
+        image->width, image->height, [&](int x, int y) { return 16 * image.at<PixelU8>(x, y); });
+    ThrowIfError(SetBitDepth(wide, 12));
+    return wide;
+  };
+  const TestImage learnt = deep(BracketTemplate()), scene = deep(SceneOf(kPose));
+  CurveOptions curves = kDefaultCurveOptions;
+  curves.edgeThreshold = 900;
+  ASSERT_TRUE(ovraLearnGeometricPattern2(learnt, {}, 0, &curves, nullptr, nullptr));
+  ShiftedCalibration calibration({12, 20});
+  calibration.facts_.correctedWidth = calibration.facts_.correctedHeight = 330;
+  Calibrate(scene, calibration);
+  const auto matches = EdgePointSearch{.entries = {{22, 0}, {28, 1}, {1, 900}}}(scene, learnt);
+  ASSERT_TRUE(IsAt(matches, kPose, 1));
+  EXPECT_NEAR(matches[0].position.y, matches[0].pixel.position.y + 20, 0.01);
+  EXPECT_GT(matches[0].pixel.correlationScore, 950);
+  EXPECT_TRUE(ImageCalibrationView(scene).IsCalibrated());
+  const auto& inputs = GetScoreMapCalculator(scene)->inputs();
+  EXPECT_GT(std::inner_product(inputs.templateSamples.begin(), inputs.templateSamples.end(),
+                               inputs.matchSamples.begin(), 0.0),
+            0.95);
+}
+
+TEST(EdgePoints, RefusesWhatWasNotLearntAndKeepsTheTemplate) {
+  const TestImage learnt = Learnt({100, 100, 0, 30, 0}), scene = SceneOf(kPose),
+                  small(OVRA_IMAGE_U8, 8, 20);
+  const GHTAdvancedLearnOptions_struct reversed{120, 80, 0, 360, 0};
+  EXPECT_EQ(Outcome(ovraLearnGeometricPattern2(learnt, {}, 0, nullptr, &reversed, nullptr)),
+            kGeometricBadScaleRange);
+  EXPECT_EQ(Outcome(ovraLearnGeometricPattern2(learnt, {}, 0, nullptr, nullptr, scene)),
+            kSizesDiffer);
+  EXPECT_EQ(Outcome(ovraLearnGeometricPattern2(BracketScene(50, 50, {}), {}, 0, nullptr, nullptr,
+                                               nullptr)),
+            kGeometricNoFeatures);
+  const auto outcome = [](const TestImage& image, const TestImage& pattern, uint32_t mode,
+                          uint32_t count = 1) {
+    const GeometricMatchOptions_struct options{mode, 0, nullptr, 0, 90, 110, 0, 0, count, 800};
+    return Outcome(bool(Owned(
+        ovraMatchGeometricPattern3(image, pattern, nullptr, &options, nullptr, nullptr, nullptr))));
+  };
+  EXPECT_EQ(outcome(scene, learnt, 0), kSuccess);
+  EXPECT_EQ(outcome(scene, learnt, 0, INT32_MAX), kSuccess);
+  EXPECT_EQ(outcome(scene, learnt, 0, 0), kBadMatchCount);
+  EXPECT_EQ(outcome(scene, learnt, 8), kBadMatchMode);
+  EXPECT_EQ(outcome(scene, learnt, OVRA_GEOMETRIC_ROTATION), kRotationNotLearned);
+  EXPECT_EQ(outcome(scene, learnt, OVRA_GEOMETRIC_SCALE), kScaleNotLearned);
+  EXPECT_EQ(outcome(scene, scene, 0), kNoEdgePointTemplate);
+  EXPECT_EQ(outcome(small, learnt, 0), kNoPixels);
+  EXPECT_EQ(outcome(scene, Learnt({100, 100, 0, 0, 32}), 0), kSuccess);  // a level without points
+  EXPECT_EQ(outcome(scene, Learnt({100, 100, 0, 0, 1 << 30}), 0), kNoPixels);
+}
+
+TEST(EdgePoints, ADamagedTemplateIsRefusedOrHarmless) {
+  const TestImage pattern = BracketScene(48, 40, {{{24, 20}, 0, 0.2}}),
+                  scene = BracketScene(64, 64, {{{30, 30}, 0, 0.2}});
+  const GHTAdvancedLearnOptions_struct options{100, 100, 0, 0, 2};
+  ASSERT_TRUE(ovraLearnGeometricPattern3(pattern, {}, 0, nullptr, &options, nullptr, nullptr));
+  auto model = GHTExtraInfo::PayloadOf(pattern);
+  const std::vector<uint8_t> bytes = Lumeno::SaveToBytes(model);
+  EdgePointSearch search{.entries = {{26, 14}, {28, 1}}};
+  search.options.mode = 0;
+  std::mt19937 random(1);
+  for (int i = 0; i < 300; ++i) {
+    std::vector<uint8_t> damaged = bytes;
+    for (int k = 0; k < 3; ++k) damaged[random() % bytes.size()] = uint8_t(random());
+    if (StatusOf([&] { Lumeno::LoadFromBytes(damaged, model); })) continue;
+    GHTExtraInfo::Attach(pattern, model);
+    search(scene, pattern);
+  }
+}
+
+TEST(EdgePoints, TheHostLearnsMatchesAndReadsStoredOptions) {
+  const TestImage learnt = BracketTemplate(), scene = SceneOf(kPose);
+  GW_GRImage_struct none{};
+  const PointFloat origin{};
+  HostError error;
+  GW_LearnGeometricPattern_v2(learnt.ref(), nullptr, &none, &origin, 5, &error);
+  const AdvancedSetupDataOption_struct noCorrelation{9, 0};
+  ASSERT_TRUE(ovraSetAdvancedGeometricPatternOptions(learnt, &noCorrelation, 1));
+  const auto info = Owned(ovraGetGeometricPatternTemplateInformation(learnt, nullptr, nullptr));
+  ASSERT_EQ(info->matchOptionCount, 1);
+  EXPECT_EQ(info->angleOffset, 5);
+  const HostArray<GW_GeometricMatch> matches;
+  uint32_t count = 0;
+  GW_MatchGeometricPattern_v3(scene.ref(), learnt.ref(), nullptr, 1, 800, nullptr, &count, matches,
+                              nullptr, &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  ASSERT_EQ(count, 1u);
+  const GW_GeometricMatch match = matches.elements()[0];
+  EXPECT_NEAR(match.angle, kPose.angle + 5, 0.3);
+  EXPECT_EQ(match.correlationScore, 0);
+  EXPECT_EQ(HostElements<PointFloat>(match.corners).size(), 5u);
+  DisposeHandle(match.corners);
+}
+
+TEST(EdgePoints, VotesAgreeWithThePlainRule) {
+  constexpr int kSide = 40;
+  std::mt19937 random(2);
+  const auto below = [&](int end) { return int(random() % end); };
+  std::vector<GHTTemplateLevel::Entry> entries(150);
+  for (auto& entry : entries) entry = {below(kListsPerPose), {below(21) - 10, below(21) - 10}};
+  GHTTemplateLevel level;
+  level.AddPose({}, entries);
+  for (int half = 1; half <= 7; ++half) {
+    Accumulator accumulator(kSide, kSide, 2 * half + 1);
+    for (const int count : {5, 200, 8}) {
+      std::vector<Voter> voters(count);
+      for (Voter& voter : voters) voter = {below(kSide), below(kSide), below(kBinCount)};
+      std::map<std::pair<int, int>, int> cells;
+      std::set<std::pair<int, int>> reached;
+      for (const Voter& voter : voters) {
+        for (const auto [dx, dy] : level.Pose(0).Tables(voter.bin, 0, 3)) {
+          const int x = voter.x + dx, y = voter.y + dy;
+          if (std::min(x, y) < 1 || std::max(x, y) > kSide - 2) continue;
+          if (++cells[{x, y}] >= 150 / (half == 1 ? 20 : 30)) reached.insert({x, y});
+          for (int j = -half; j <= half; ++j) {
+            for (int i = -half; i <= half; ++i) cells[{x + i, y + j}] += i ? 1 : 2;
+          }
+        }
+      }
+      std::set<Peak> expected;
+      for (const auto& [x, y] : reached) {
+        int sum = 0, higher = 0;
+        for (int k = 0; k < 9; ++k) {
+          const int value = cells[{x + k % 3 - 1, y + k / 3 - 1}];
+          sum += value, higher += value + (k < 4) > cells[{x, y}];
+        }
+        if (!higher) expected.insert({sum, 0, y, x});
+      }
+      std::vector<Peak> peaks;
+      accumulator.FindPeaks(level.Pose(0), 3, voters, 0, 0, peaks);
+      EXPECT_TRUE(std::set(peaks.begin(), peaks.end()) == expected) << half << ", " << count;
+    }
+  }
+}
+
+TEST(PositionIndex, RunsByRowAndColumnDownToTheLastRow) {
+  const EdgePointIndex index(
+      {{{10.4, 2}, 0}, {{9.6, 2}, 1}, {{3, 9}, 2}, {{4, 2}, 3}, {{11, 2}, 4}}, 10);
+  std::vector<int> order;
+  index.ForEachIn({0, 0}, {11, 12},
+                  [&](const DirectedPoint& point) { order.push_back(point.direction); });
+  EXPECT_EQ(order, (std::vector{3, 1, 0, 2}));
+}
+
+}  // namespace

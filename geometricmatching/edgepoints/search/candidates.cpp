@@ -1,0 +1,215 @@
+// The coarse search over all poses, and the refinement of its candidates from level to level.
+#include <mutex>
+
+#include "frame/parallel.h"
+#include "geometricmatching/edgepoints/search/voting.h"
+#include "geometricmatching/scoring/match_lists.h"
+
+namespace GeometricMatching::GHT {
+namespace {
+
+constexpr double kScalePerRow = 0.1;
+constexpr size_t kWorkOfAVoter = 200;
+
+// The poses of a level by scale row and angle.
+class PoseGrid {
+ public:
+  PoseGrid(const Search& search, const GHTTemplateLevel& level)
+      : level_(level),
+        learnt_(AngleMaskOf(search.model.angleRanges)),
+        scaleInvariant_(search.setup.ScaleInvariant()) {
+    for (int angle = 0, place = 0; angle < 360; place += learnt_[angle++]) places_[angle] = place;
+  }
+
+  const AngleMask& learnt() const { return learnt_; }
+  PoseTables At(int row, int angle) const {
+    return level_.Pose(size_t(row) * level_.angleCount + places_[angle]);
+  }
+  float Scale(int row) const {
+    return float((row * kScaleStep + level_.minimumScaleUnits) * 0.0125);
+  }
+
+  // The first and the last row for a range of scale factors.
+  std::pair<int, int> Rows(double low, double high) const {
+    const auto units = [&](double scale) {
+      return scaleInvariant_ ? RoundHalfAway(scale / kScalePerRow) * kScaleStep : kUnitScale;
+    };
+    const int least = level_.minimumScaleUnits, most = level_.maximumScaleUnits;
+    ThrowUnless(units(low) <= most && units(high) >= least, kGeometricBadScaleRange);
+    return {(std::max(units(low), least) - least) / kScaleStep,
+            (std::min(units(high), most) - least) / kScaleStep};
+  }
+
+ private:
+  const GHTTemplateLevel& level_;
+  AngleMask learnt_;
+  bool scaleInvariant_;
+  std::array<int, 360> places_;
+};
+
+Point_struct LevelExtent(const Search& search, const GHTTemplateLevel& level) {
+  return {search.Extent().x / int(level.factor), search.Extent().y / int(level.factor)};
+}
+
+// The angles of the search's grid that lie in or near the requested ranges; all are learnt.
+std::vector<int> SearchedAngles(const Search& search, const AngleMask& learnt) {
+  // A range that was learnt up to 0 ends with 359.
+  if (!search.setup.RotationInvariant()) return {learnt[0] ? 0 : 359};
+  const AngleMask requested = AngleMaskOf(search.setup.angleRanges);
+  const int half = search.AngleStep() / 2;
+  AngleMask mask = requested;
+  for (int angle = 0; angle < 360; angle += requested[angle] ? half + 2 : 1) {
+    for (int k = -half; requested[angle] && k <= half; ++k) mask.set((angle + k + 360) % 360);
+  }
+  mask &= AngleMaskOf(search.model.angleRanges, search.AngleStep());
+  if (mask.none()) mask = requested & learnt;  // a narrow range between two angles of the grid
+  std::vector<int> angles;
+  for (int angle = 0; angle < 360; ++angle) {
+    if (mask[angle]) angles.push_back(angle);
+  }
+  return angles;
+}
+
+// Twice the way of the farthest corner over half an angle step.
+int ComputeGHTVoteSpread(const Search& search, PoseTables pose) {
+  constexpr double kWidestByMode[] = {15, 11, 5};
+  if (search.AngleStep() < 2) return 3;
+  Point_struct farthest{};
+  for (const auto [x, y] : pose.All())
+    farthest = {std::max(farthest.x, x), std::max(farthest.y, y)};
+  const PointDouble corner = PixelCentre(farthest);
+  const PointDouble way = Placement({}, -0.5 * search.AngleStep(), 1)(corner) - corner;
+  return int(Limited(2 * std::max(std::abs(way.x), std::abs(way.y)), 3.0,
+                     kWidestByMode[search.Mode()])) |
+         1;
+}
+
+void KeepBest(std::vector<Peak>& peaks, size_t capacity) {
+  std::sort(peaks.begin(), peaks.end());
+  peaks.erase(std::unique(peaks.begin(), peaks.end()), peaks.end());
+  if (peaks.size() > capacity) peaks.resize(capacity);
+}
+
+std::vector<Peak> BestPeaksOfRow(const Search& search, const PoseGrid& poses, int row,
+                                 std::span<const int> angles, std::span<const Voter> voters,
+                                 Point_struct extent, int spread, size_t capacity) {
+  std::vector<Peak> all;
+  std::mutex merging;
+  ParallelRows(int(angles.size()), voters.size() * kWorkOfAVoter, [&](int begin, int end) {
+    Accumulator accumulator(extent.x, extent.y, spread);
+    std::vector<Peak> peaks;
+    int floor = 0;
+    for (const int angle : angles.subspan(begin, end - begin)) {
+      accumulator.FindPeaks(poses.At(row, angle), search.TableCount(), voters, angle, floor, peaks);
+      if (peaks.size() < 2 * capacity) continue;
+      KeepBest(peaks, capacity);
+      if (peaks.size() == capacity) floor = peaks.back().score;
+    }
+    const std::lock_guard lock(merging);
+    all.insert(all.end(), peaks.begin(), peaks.end());
+  });
+  KeepBest(all, capacity);
+  return all;
+}
+
+void RefineCandidate(const Search& search, const GHTTemplateLevel& level, const PoseGrid& poses,
+                     const EdgePointIndex& edges, GeometricMatch& candidate) {
+  constexpr int kWidestWindow = 17;
+  const GHT_MatchSetupData& setup = search.setup;
+  const double scaleReach = search.ScaleStride() * kScalePerRow;
+  const double low = std::max<double>(setup.scaleRange.first, candidate.scale - scaleReach);
+  const double high = std::min<double>(setup.scaleRange.second, candidate.scale + scaleReach);
+  const auto [firstRow, lastRow] = poses.Rows(low, high);
+  const bool wide =
+      (setup.ScaleInvariant() && (low != 1 || high != 1)) || SearchesCorrectedImage(search.view);
+  const int side = wide ? kWidestWindow : search.Mode() == kBalancedSearch ? 9 : 5, half = side / 2;
+
+  const float factor = float(level.factor);
+  const float x = candidate.position.x / factor, y = candidate.position.y / factor;
+  const auto [width, height] = LevelExtent(search, level);
+  const int reach =
+      3 * std::max(search.model.size.width, search.model.size.height) / 4 / int(level.factor);
+  const std::vector<Voter> voters =
+      VotersIn(edges, {std::max(1, int(x - reach)), std::max(1, int(y - reach))},
+               {std::min(width - 2, int(x + reach)), std::min(height - 2, int(y + reach))},
+               setup.options.contrastMode);
+  uint32_t cells[kWidestWindow * kWidestWindow];
+  const std::span counts(cells, side * side);
+  const Point_struct corner{std::max(0, int(x - half)), std::max(0, int(y - half))};
+  const Plane<uint32_t> window{cells, side,
+                               std::min({width, int(x + half) + 1, corner.x + side}) - corner.x,
+                               std::min({height, int(y + half) + 1, corner.y + side}) - corner.y};
+
+  const int angleReach = setup.RotationInvariant() ? search.AngleStep() / 2 : 0;
+  const int middle = int(candidate.angle);
+  uint32_t best = 0;
+  for (int row = firstRow; row <= lastRow; ++row) {
+    for (int k = -angleReach; k <= angleReach; ++k) {
+      const int angle = (middle + k + 360) % 360;
+      if (!poses.learnt()[angle]) continue;
+      std::ranges::fill(counts, 0);
+      VoteIntoRegion(poses.At(row, angle), voters, corner, window);
+      const auto largest = std::max_element(counts.rbegin(), counts.rend());
+      if (*largest < best) continue;
+      best = *largest;
+      const int cell = int(&*largest - cells);
+      candidate.position = {(x - half + cell % side) * factor, (y - half + cell / side) * factor};
+      candidate.angle = float(angle);
+      candidate.scale = poses.Scale(row);
+      candidate.score = float(std::accumulate(counts.begin(), counts.end(), 0u));
+    }
+  }
+}
+
+}  // namespace
+
+Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
+                            const EdgePointIndex& edges) {
+  const GHTMatchOptions& options = search.setup.options;
+  const PoseGrid poses(search, level);
+  const auto [firstRow, lastRow] =
+      poses.Rows(search.setup.scaleRange.first, search.setup.scaleRange.second);
+  const std::vector<int> angles = SearchedAngles(search, poses.learnt());
+  const Point_struct extent = LevelExtent(search, level);
+  const auto voters = VotersIn(edges, {1, 1}, {extent.x - 2, extent.y - 2}, options.contrastMode);
+  const int spread = firstRow == lastRow ? ComputeGHTVoteSpread(search, poses.At(firstRow, 0)) : 3;
+  const size_t capacity = std::max<size_t>(2 * search.matchCount, options.candidateListSize);
+  const double nearby = std::trunc(search.DuplicateDistance());
+
+  Matches candidates;
+  for (int row = firstRow; row <= lastRow; row += search.ScaleStride()) {
+    Matches ofRow;
+    for (const Peak& peak :
+         BestPeaksOfRow(search, poses, row, angles, voters, extent, spread, capacity)) {
+      const PointDouble at = level.factor * PixelCentre({peak.x, peak.y}) + level.centreRemainder;
+      ofRow.push_back({ToFloat(at), float(peak.angle), poses.Scale(row), float(peak.score)});
+    }
+    DropRepeats(ofRow, [&](const GeometricMatch& a, const GeometricMatch& b) {
+      return SquaredLength(ToDouble(a.position) - ToDouble(b.position)) < nearby * nearby &&
+             std::abs(SignedAngle(a.angle - b.angle)) < 2 * search.AngleStep();
+    });
+    candidates.insert(candidates.end(), ofRow.begin(), ofRow.end());
+  }
+  SortByScore(candidates);
+  if (candidates.size() > capacity) candidates.resize(capacity);
+  if (const size_t kept = search.CandidateCount(options.candidateFactorOverride);
+      kept < candidates.size()) {
+    const double least = 0.9 * candidates[kept - 1].score;
+    std::erase_if(candidates, [&](const GeometricMatch& match) { return match.score < least; });
+  }
+  SetCandidateCorners(candidates, search.model.size);
+  return candidates;
+}
+
+void RefineGHTCandidatesOnLevel(const Search& search, const GHTTemplateLevel& level,
+                                const EdgePointIndex& edges, Matches& candidates) {
+  const PoseGrid poses(search, level);
+  const size_t work = level.pointCount * kWorkOfAVoter * 10;
+  ParallelRows(int(candidates.size()), work, [&](int begin, int end) {
+    for (int i = begin; i < end; ++i) RefineCandidate(search, level, poses, edges, candidates[i]);
+  });
+  SortByScore(candidates);
+  SetCandidateCorners(candidates, search.model.size);
+}
+
+}  // namespace GeometricMatching::GHT

@@ -1,0 +1,196 @@
+// From candidates to matches: the exact pose, the scores, and the choice.
+#include "frame/parallel.h"
+#include "geometricmatching/edgepoints/search/search.h"
+#include "geometricmatching/scoring/match_lists.h"
+#include "geometricmatching/scoring/pose_refinement.h"
+#include "platform/services/images/pixel_types.h"
+#include "threshold/defectmap/score_map.h"
+
+namespace GeometricMatching::GHT {
+namespace {
+
+constexpr int kIterations = 5;
+constexpr double kConvergence = 0.1;
+// What a match may have of a mode that is off.
+constexpr double kScaleSlack = 0.05, kAngleSlack = 5, kOcclusionSlack = 10;
+
+class EdgeImage {
+ public:
+  EdgeImage(int width, int height)
+      : marks_(size_t(width) * height), plane_{marks_.data(), width, width, height} {}
+  void Mark(int x, int y) { plane_(x, y) = 1; }
+  operator GreyPlane() const { return plane_; }
+
+ private:
+  std::vector<uint8_t> marks_;
+  Plane<uint8_t> plane_;
+};
+
+// Which scores a score mode averages.
+struct ScoreMix {
+  explicit ScoreMix(uint32_t mode) {
+    if (mode < 1 || mode > 14) return;
+    const uint32_t bits = (mode + 1) / 2;
+    plain = mode % 2 == 0, proximity = bits & 1, fit = bits & 2, correlation = bits & 4;
+  }
+  float Of(const GeometricMatch& m) const {
+    const float sum = fit * m.edgeFitScore + plain * m.score + proximity * m.edgeProximityScore +
+                      correlation * m.correlationScore;
+    return float(double(sum) / (plain + proximity + fit + correlation));
+  }
+
+  bool plain = true, proximity = false, fit = false, correlation = false;
+};
+
+// An angle outside the ranges goes to the bound that is nearest on the circle.
+float SnapAngleToRanges(float angle, std::span<const FloatInterval> ranges) {
+  double nearest = HUGE_VAL, snapped = angle;
+  for (const auto& [low, high] : ranges) {
+    if (WithinOneTurn(-double(angle) - low) <= high - low) return angle;
+    for (const double bound : {low, high}) {
+      const double gap = std::abs(SignedAngle(angle + bound));
+      if (gap < nearest) nearest = gap, snapped = -bound;
+    }
+  }
+  return ReportedAngle(snapped);
+}
+
+void LimitPose(const GHT_MatchSetupData& setup, GeometricMatch& match) {
+  const auto [low, high] = setup.scaleRange;
+  match.scale = setup.ScaleInvariant() && low != high
+                    ? Limited(match.scale, low, high)
+                    : float(Limited<double>(match.scale, high - kScaleSlack, high + kScaleSlack));
+  match.angle = setup.RotationInvariant()
+                    ? SnapAngleToRanges(match.angle, setup.angleRanges)
+                    : ReportedAngle(Limited(SignedAngle(match.angle), -kAngleSlack, kAngleSlack));
+}
+
+bool IsNearDuplicateMatch(const GeometricMatch& a, const GeometricMatch& b, double distance) {
+  const auto near = [&](PointFloat p, PointFloat q) {
+    return PointLength(ToDouble(p) - ToDouble(q)) <= distance;
+  };
+  return near(a.position, b.position) &&
+         std::ranges::find_first_of(a.corners, b.corners, near) != a.corners.end();
+}
+
+Matches Accept(const Search& search, const Matches& candidates) {
+  const double slack = search.setup.OcclusionInvariant() ? 0 : kOcclusionSlack;
+  const auto [leastHidden, mostHidden] = search.setup.occlusionRange;
+  Matches accepted;
+  for (const GeometricMatch& match : candidates) {
+    if (match.score < search.minimumScore || match.occlusion < leastHidden - slack ||
+        match.occlusion > mostHidden + slack)
+      continue;
+    const size_t place =
+        std::ranges::count_if(accepted, [&](auto& other) { return other.score >= match.score; });
+    if (place >= search.matchCount) continue;
+    const auto twin = std::ranges::find_if(accepted, [&](const GeometricMatch& other) {
+      return IsNearDuplicateMatch(other, match, search.DuplicateDistance());
+    });
+    if (twin != accepted.end()) {
+      if (match.score <= twin->score) continue;
+      accepted.erase(twin);
+    }
+    accepted.insert(accepted.begin() + place, match);
+  }
+  if (accepted.size() > search.matchCount) accepted.resize(search.matchCount);
+  return accepted;
+}
+
+void ForEachInParallel(Matches& matches, size_t work, auto body) {
+  ParallelRows(int(matches.size()), work, [&](int begin, int end) {
+    for (int i = begin; i < end; ++i) body(matches[i]);
+  });
+}
+
+// The pixels under the template, row by row and normalised.
+void AppendPatch(const GRImage_struct* image, TemplateSize size, const Placement& place,
+                 std::vector<float>& samples) {
+  const size_t first = samples.size();
+  ForIntegerType(image->type, [&]<class P>(P) {
+    const auto pixels = PixelsOf<P>(image);
+    for (int v = 0; v < size.height; ++v) {
+      for (int u = 0; u < size.width; ++u) {
+        const PointDouble at = place(PixelCentre({u - size.width / 2, v - size.height / 2}));
+        const Point_struct pixel{Limited(Saturate<int>(at.x), 0, pixels.width - 1),
+                                 Limited(Saturate<int>(at.y), 0, pixels.height - 1)};
+        samples.push_back(float(PixelCentre(pixel) == at ? pixels(pixel.x, pixel.y)
+                                                         : BilinearOrZero(pixels, at)));
+      }
+    }
+  });
+  NormalizeSamples(std::span(samples).subspan(first));
+}
+
+}  // namespace
+
+Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>& edges,
+                         Matches candidates) {
+  const ImageTemplateModelGHTData& model = search.model;
+  const GHTMatchOptions& options = search.setup.options;
+  const ScoreMix mix(options.scoreMode);
+  const EdgePointIndex index(edges, search.Extent().y);
+  EdgeImage targetEdges(search.Extent().x, search.Extent().y);
+  for (const DirectedPoint& edge : edges)
+    targetEdges.Mark(RoundedIndex(edge.at.x), RoundedIndex(edge.at.y));
+  EdgeImage templateEdges(model.size.width, model.size.height);
+  for (const auto [x, y] : model.learnEdgePoints) templateEdges.Mark(int(x), int(y));
+  std::vector<DirectedPoint> points;
+  for (size_t i = 0; i < model.polarEdgePoints.size(); ++i)
+    points.push_back({model.polarEdgePoints[i].Vector(), int32_t(model.edgeDirections[i])});
+  const Correlator correlator{PixelsOf<PixelU8>(search.image), model.correlation, model.size,
+                              search.view, /*mirrorIndirectAxis=*/true};
+  const auto addScores = [&](GeometricMatch& match, bool proximity, bool correlation) {
+    if (proximity) match.edgeProximityScore = EdgeProximityScore(targetEdges, templateEdges, match);
+    if (correlation) correlator.Score(match);
+  };
+
+  ForEachInParallel(candidates, points.size() * 10'000, [&](GeometricMatch& match) {
+    if (!options.skipPoseRefinement) {
+      const bool reversed = options.contrastMode == kEitherContrast
+                                ? correlator.IsPolarityReversed(match)
+                                : options.contrastMode == kReversedContrast;
+      RefinePose(index, points,
+                 reversed ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
+                 kIterations, kConvergence, match);
+    }
+    if (search.Mode() == kQuickSearch) ScoreByPartners(index, points, match);
+    LimitPose(search.setup, match);
+    if (search.Mode() != kQuickSearch)
+      ComputeCurveCoverageScore(targetEdges, model.edgeModels, match);
+    addScores(match, mix.proximity, mix.correlation);
+    match.score = mix.Of(match);
+  });
+  Matches matches = Accept(search, candidates);
+  ForEachInParallel(matches, model.correlation.points.size() * 100, [&](GeometricMatch& match) {
+    addScores(match, options.computeEdgeProximityScore && !mix.proximity,
+              options.computeCorrelationScore && !mix.correlation);
+  });
+  SetCandidateCorners(matches, model.size);
+  return matches;
+}
+
+void PrepareGHTScoreMap(const Search& search, const GRImage_struct* image,
+                        const GRImage_struct* templateImage, const Matches& matches) {
+  const TemplateSize size = search.model.size;
+  PatternSearchInputs inputs;
+  inputs.templateWidth = size.width, inputs.templateHeight = size.height;
+  inputs.weightImage = search.model.secondaryImage, inputs.maskImage = search.model.maskImage;
+  inputs.matchCount = int32_t(matches.size());
+  AppendPatch(templateImage, size, {PixelCentre({size.width / 2, size.height / 2}), 0, 1},
+              inputs.templateSamples);
+  for (GeometricMatch match : matches) {
+    MapMatchFromCorrectedPixels(match, search.view);
+    const double whole = std::round(match.angle);
+    const double angle = std::abs(match.angle - whole) < 0.1 ? WithinOneTurn(whole) : match.angle;
+    const PointDouble centre{std::trunc(match.position.x + (size.width % 2 ? 0 : 0.5)),
+                             std::trunc(match.position.y + (size.height % 2 ? 0 : 0.5))};
+    AppendPatch(image, size, {centre, search.setup.RotationInvariant() ? angle : 0, 1},
+                inputs.matchSamples);
+    inputs.matchPositions.push_back(match.position);
+    inputs.matchAngles.push_back(match.angle);
+  }
+  AttachScoreMapCalculator(image, std::move(inputs));
+}
+
+}  // namespace GeometricMatching::GHT

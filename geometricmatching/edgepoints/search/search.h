@@ -1,0 +1,67 @@
+// One search for an edge-point template, and its stages. Failures are thrown.
+#pragma once
+
+#include "geometricmatching/edgepoints/template.h"
+#include "geometricmatching/scoring/position_index.h"
+#include "geometricmatching/setup/setups.h"
+#include "platform/services/regions/roi.h"
+
+namespace GeometricMatching::GHT {
+
+enum ContrastMode : uint32_t { kLearntContrast, kReversedContrast, kEitherContrast };
+enum SearchMode : uint32_t { kThoroughSearch, kBalancedSearch, kQuickSearch };
+
+struct Search {
+  const ImageTemplateModelGHTData& model;
+  const GHT_MatchSetupData& setup;  // with at least one angle range
+  const GRImage_struct* image;      // U8
+  const ROI_struct* roi;
+  ImageCalibrationView view;
+  size_t matchCount;
+  float minimumScore;
+
+  uint32_t Mode() const { return setup.options.searchMode; }
+  int TableCount() const { return kTableCount - int(Mode()); }
+  int ScaleStride() const { return Mode() == kQuickSearch ? 2 : 1; }
+  int AngleStep() const {
+    constexpr int kByMode[] = {3, 5, 6};
+    return setup.options.angleStepOverride ? int(setup.options.angleStepOverride) : kByMode[Mode()];
+  }
+  size_t CandidateCount(uint32_t factor) const { return matchCount * (factor ? factor : 2); }
+  double DuplicateDistance() const { return (model.size.width + model.size.height) / 14.0; }
+  // Of the image in which poses count: under a non-linear calibration, the corrected one.
+  Point_struct Extent() const {
+    return SearchesCorrectedImage(view) ? Point_struct{view.GetImageWidth(), view.GetImageHeight()}
+                                        : Point_struct{image->width, image->height};
+  }
+};
+
+// The edge points of the image at a level, at whole pixels or between them.
+std::vector<DirectedPoint> CollectSearchEdgePoints(const Search& search,
+                                                   const GRImage_struct* levelImage,
+                                                   std::span<const ModelCurve> curves,
+                                                   uint32_t factor, bool subpixel);
+std::vector<DirectedPoint> LevelEdgePoints(const Search& search, uint32_t factor);
+
+// Candidates from the votes of all poses, best first, with their corners.
+Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
+                            const EdgePointIndex& edges);
+// Moves each to the best place, angle and scale near it, and sorts them anew.
+void RefineGHTCandidatesOnLevel(const Search& search, const GHTTemplateLevel& level,
+                                const EdgePointIndex& edges, Matches& candidates);
+// Refines and scores the candidates, and keeps the best. `edges` are those of the full image.
+Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>& edges,
+                         Matches candidates);
+// `image` is the caller's, of any depth.
+void PrepareGHTScoreMap(const Search& search, const GRImage_struct* image,
+                        const GRImage_struct* templateImage, const Matches& matches);
+
+struct GHTMatches {
+  Matches pixel, calibrated;
+};
+// Callers hold read locks.
+GHTMatches MatchGHTTemplate(const GRImage_struct* image, const GRImage_struct* templateImage,
+                            GHT_MatchSetupData setup, int32_t matchCount, float minimumScore,
+                            const ROI_struct* roi);
+
+}  // namespace GeometricMatching::GHT

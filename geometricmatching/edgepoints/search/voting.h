@@ -1,0 +1,48 @@
+// Edge points vote for the places where the reference point of a pose may lie.
+#pragma once
+
+#include "geometricmatching/edgepoints/search/search.h"
+
+namespace GeometricMatching::GHT {
+
+struct Voter {
+  int32_t x, y, bin;
+};
+
+// Those of a box of the index, in its order; with either contrast, each point twice.
+std::vector<Voter> VotersIn(const EdgePointIndex& edges, Point_struct low, Point_struct high,
+                            uint32_t contrastMode);
+
+// Plain counts of all tables, added to `counts`, whose cell (0, 0) lies at `corner`.
+void VoteIntoRegion(PoseTables pose, std::span<const Voter> voters, Point_struct corner,
+                    Plane<uint32_t> counts);
+
+struct Peak {
+  int32_t score, angle, y, x;
+
+  bool operator==(const Peak&) const = default;
+  // The better first, and equal ones as a single pass over angles, rows and columns meets them.
+  bool operator<(const Peak& other) const {
+    return std::tie(other.score, angle, y, x) < std::tie(score, other.angle, other.y, other.x);
+  }
+};
+
+// Counts the votes of one pose after another, each spread over a square.
+class Accumulator {
+ public:
+  // `spread` is odd, from 3 to 15.
+  Accumulator(int width, int height, int spread);
+
+  // Appends the local maxima above `floor` among the cells whose count reached the threshold at one
+  // of their own votes, in no order and some more than once.
+  void FindPeaks(PoseTables pose, int tableCount, std::span<const Voter> voters, int angle,
+                 int floor, std::vector<Peak>& peaks);
+
+ private:
+  int width_, height_, spread_;
+  ptrdiff_t step_;
+  std::vector<uint16_t> cells_;  // all 0 between poses
+  std::vector<uint32_t> votes_, reached_;
+};
+
+}  // namespace GeometricMatching::GHT

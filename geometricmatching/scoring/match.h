@@ -1,0 +1,73 @@
+// A candidate or match of either geometric matcher, and the conventions of both.
+//
+// Reported angles and those of pose tables run counter-clockwise on the screen; stored angle ranges
+// and polar points run clockwise. Edge directions are whole degrees from 0 to 360 inclusive. A
+// template's reference point is (width / 2.0, height / 2.0) in pixel indices. Scale counts in
+// eightieths in tables, as a factor while matching, and in percent in results.
+#pragma once
+
+#include <vector>
+
+#include "geometricmatching/curves/model_curve.h"
+#include "geometry/rotated_outline.h"
+#include "platform/services/regions/angles.h"
+
+namespace GeometricMatching {
+
+struct GeometricMatch {
+  PointFloat position{};
+  float angle = 0, scale = 0, score = 0;
+  RotatedOutline corners{};
+  bool contrastReversed = false;
+  float occlusion = 0, edgeFitScore = 0, edgeProximityScore = 0, correlationScore = 0;
+};
+using Matches = std::vector<GeometricMatch>;
+
+struct TemplateSize {
+  int width = 0, height = 0;
+
+  PointDouble ReferencePoint() const { return {width / 2.0, height / 2.0}; }
+};
+
+// Into [0, 360), also once it is a float.
+inline float ReportedAngle(double degrees) {
+  const float angle = float(WithinOneTurn(degrees));
+  return angle == 360 ? 0 : angle + 0.f;
+}
+// Into [-180, 180).
+inline double SignedAngle(double degrees) {
+  const double angle = WithinOneTurn(degrees);
+  return angle >= 180 ? angle - 360 : angle;
+}
+
+struct PolarPoint {
+  double radius = 0, angle = 0;  // radians in [0, 2 pi)
+
+  static PolarPoint Of(PointDouble vector) {
+    const double signedAngle = FeatureAngle(vector);
+    return {PointLength(vector), signedAngle < 0 ? signedAngle + kTwoPi : signedAngle};
+  }
+  PointDouble Direction() const { return {std::cos(angle), std::sin(angle)}; }
+  PointDouble Vector() const { return radius * Direction(); }
+};
+
+// Takes vectors from a template's reference point into the image.
+struct Placement {
+  Placement(PointDouble at, double degrees, double factor)
+      : position(at),
+        cosine(std::cos(ToRadians(degrees))),
+        sine(std::sin(ToRadians(degrees))),
+        scale(factor) {}
+  explicit Placement(const GeometricMatch& match)
+      : Placement(ToDouble(match.position), match.angle, match.scale) {}
+
+  PointDouble Turned(PointDouble v) const {
+    return {v.x * cosine + v.y * sine, v.y * cosine - v.x * sine};
+  }
+  PointDouble operator()(PointDouble v) const { return position + scale * Turned(v); }
+
+  PointDouble position;
+  double cosine, sine, scale;
+};
+
+}  // namespace GeometricMatching

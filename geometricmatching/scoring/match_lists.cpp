@@ -1,0 +1,87 @@
+#include "geometricmatching/scoring/match_lists.h"
+
+#include "geometricmatching/scoring/pose_scores.h"
+#include "geometry/sampling/projective_warp.h"
+
+namespace GeometricMatching {
+namespace {
+
+constexpr double kNoLimit = -1;
+
+bool HasClosePose(const GeometricMatch& a, const GeometricMatch& b, const DuplicateLimits& limits) {
+  if (limits.distance == kNoLimit && limits.angle == kNoLimit && limits.scale == kNoLimit)
+    return false;
+  const double scaleGap = std::max((b.scale - a.scale) / a.scale, (a.scale - b.scale) / b.scale);
+  return (limits.distance == kNoLimit ||
+          PointLength(ToDouble(a.position) - ToDouble(b.position)) < limits.distance) &&
+         (limits.angle == kNoLimit ||
+          std::abs(SignedAngle(a.angle - b.angle)) < WithinOneTurn(limits.angle)) &&
+         (limits.scale == kNoLimit || scaleGap < limits.scale * 0.01);
+}
+
+double SharedArea(const RotatedOutline& a, const RotatedOutline& b) {
+  return std::abs(SignedPolygonArea(
+      ClipPolygonToConvexPolygonD(MakeClosedQuadrilateral(a[0], a[1], a[2], a[3]),
+                                  MakeClosedQuadrilateral(b[0], b[1], b[2], b[3]))));
+}
+
+void MapPoints(GeometricMatch& match, auto map) {
+  match.position = ToFloat(map(ToDouble(match.position)));
+  for (PointFloat& corner : match.corners) corner = ToFloat(map(ToDouble(corner)));
+}
+
+// What a real-world angle lacks to one in pixels.
+double AxisTurn(const ImageCalibrationView& view) {
+  const bool mirrored = view.GetAxisDirection() == 0 && view.UsesModelCalibration();
+  return mirrored ? -view.GetAxisAngle() : view.GetAxisAngle();
+}
+
+}  // namespace
+
+void SortByScore(Matches& matches) {
+  std::ranges::stable_sort(matches, std::greater(), &GeometricMatch::score);
+}
+
+void SetCandidateCorners(Matches& matches, TemplateSize size) {
+  for (GeometricMatch& match : matches)
+    match.corners = ComputeRotatedRectCorners(match.position, size.width, size.height,
+                                              float(ToRadians(match.angle)), match.scale);
+}
+
+void SuppressOverlappingMatches(Matches& matches, const DuplicateLimits& limits, TemplateSize size,
+                                bool scaleInvariant) {
+  DropRepeats(matches, [&](const GeometricMatch& kept, const GeometricMatch& tested) {
+    if (HasClosePose(kept, tested, limits)) return true;
+    if (limits.overlap == kNoLimit) return false;
+    const double area = scaleInvariant ? std::abs(SignedPolygonArea(kept.corners))
+                                       : double(size.width) * size.height;
+    return SharedArea(kept.corners, tested.corners) / area > limits.overlap * 0.01;
+  });
+}
+
+void ApplyTemplateOffsets(GeometricMatch& match, PointFloat originOffset, double angleOffset) {
+  match.position = ToFloat(Placement(match)(ToDouble(originOffset)));
+  match.angle = ReportedAngle(match.angle + angleOffset);
+  match.scale *= 100;
+}
+
+void MapMatchFromCorrectedPixels(GeometricMatch& match, const ImageCalibrationView& view) {
+  if (!SearchesCorrectedImage(view)) return;
+  match.angle = ReportedAngle(match.angle + AxisTurn(view));
+  MapPoints(match, [&](PointDouble point) {
+    if (view.GetAxisDirection() == 0) point.y = view.GetImageHeight() - point.y;
+    TransformPointByCalibration(point, view, Towards::kPixels, WorldUnits::kCorrectedPixels);
+    return point;
+  });
+}
+
+GeometricMatch ConvertMatchToRealWorld(GeometricMatch match, const ImageCalibrationView& view) {
+  match.angle = ReportedAngle(match.angle - AxisTurn(view));
+  MapPoints(match, [&](PointDouble point) {
+    TransformPointByCalibration(point, view, Towards::kRealWorld, WorldUnits::kReal);
+    return point;
+  });
+  return match;
+}
+
+}  // namespace GeometricMatching

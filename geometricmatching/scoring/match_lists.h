@@ -1,0 +1,34 @@
+// What both geometric matchers do with their lists of candidates and matches, best first.
+#pragma once
+
+#include "calibration/view/view.h"
+#include "geometricmatching/scoring/match.h"
+#include "private/geometric_setups.h"
+
+namespace GeometricMatching {
+
+// Equal scores keep their order.
+void SortByScore(Matches& matches);
+void SetCandidateCorners(Matches& matches, TemplateSize size);
+
+// Drops each match for which repeats(kept, match) holds with an earlier one that was kept.
+void DropRepeats(Matches& matches, auto repeats) {
+  auto kept = matches.begin();
+  for (const GeometricMatch& match : matches) {
+    const auto isRepeated = [&](const GeometricMatch& better) { return repeats(better, match); };
+    if (std::none_of(matches.begin(), kept, isRepeated)) *kept++ = match;
+  }
+  matches.erase(kept, matches.end());
+}
+
+// Reads the corners.
+void SuppressOverlappingMatches(Matches& matches, const DuplicateLimits& limits, TemplateSize size,
+                                bool scaleInvariant);
+
+// Also makes the scale a percentage.
+void ApplyTemplateOffsets(GeometricMatch& match, PointFloat originOffset, double angleOffset);
+// For a match that was found in the corrected image; any other stays.
+void MapMatchFromCorrectedPixels(GeometricMatch& match, const ImageCalibrationView& view);
+GeometricMatch ConvertMatchToRealWorld(GeometricMatch match, const ImageCalibrationView& view);
+
+}  // namespace GeometricMatching

@@ -1,0 +1,21 @@
+// Sharpens a pose by pairing the template's edge points with the image's.
+#pragma once
+
+#include "geometricmatching/scoring/match.h"
+#include "geometricmatching/scoring/position_index.h"
+
+namespace GeometricMatching {
+
+// Whether partners have about the same direction, about the opposite one, or are just the nearest.
+enum class PartnerRule { kSameDirection, kReversedDirection, kNearest };
+
+// `points` count from the template's reference point. It stops once the position moves by less
+// than `convergence` pixels, or when under 30 % of the points have a partner.
+void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
+                PartnerRule rule, int iterations, double convergence, GeometricMatch& match);
+
+// Sets score and occlusion from the nearest partners within 10 pixels.
+void ScoreByPartners(const EdgePointIndex& target, std::span<const DirectedPoint> points,
+                     GeometricMatch& match);
+
+}  // namespace GeometricMatching

@@ -1,0 +1,63 @@
+// Scores of a pose that look at pixels. An edge image is not 0 on its edge points.
+#pragma once
+
+#include "calibration/view/view.h"
+#include "geometricmatching/curves/edge_points.h"
+#include "geometricmatching/scoring/match.h"
+
+namespace GeometricMatching {
+
+// Under such a calibration, poses count in the pixels of the corrected image.
+inline bool SearchesCorrectedImage(const ImageCalibrationView& view) {
+  return view.IsCalibrated() && !view.IsLinear();
+}
+
+// Makes the mean 0 and, unless all are equal, the sum of the squares 1.
+void NormalizeSamples(std::span<float> samples);
+
+// 0 unless the point lies before the last row and column.
+template <class T>
+double BilinearOrZero(Plane<const T> pixels, PointDouble at) {
+  if (!(at.x >= 0 && at.y >= 0 && at.x < pixels.width - 1 && at.y < pixels.height - 1)) return 0;
+  const int x = int(at.x), y = int(at.y);
+  const auto along = [&](const T* p) { return p[0] + (at.x - x) * (p[1] - p[0]); };
+  const double upper = along(&pixels(x, y));
+  return upper + (at.y - y) * (along(&pixels(x, y + 1)) - upper);
+}
+
+struct TemplateSamples {
+  std::vector<Point_struct> points;
+  std::vector<float> values;  // normalised
+};
+// A quarter of the pixels, evenly strewn. `mask` is empty or of the same size; its 4s stay out.
+TemplateSamples SampleTemplatePoints(GreyPlane pixels, GreyPlane mask);
+
+struct Correlator {
+  GreyPlane image;
+  const TemplateSamples& samples;
+  TemplateSize size;
+  const ImageCalibrationView& view;
+  bool mirrorIndirectAxis;
+
+  // Sets the correlation score and the contrast flag.
+  void Score(GeometricMatch& match) const;
+  bool IsPolarityReversed(const GeometricMatch& match) const;
+
+ private:
+  double Correlation(const GeometricMatch& match, size_t step) const;
+};
+
+// How near the target's edges under the template lie to the template's.
+float EdgeProximityScore(GreyPlane targetEdges, GreyPlane templateEdges,
+                         const GeometricMatch& match);
+
+struct CoverageCurve {
+  std::vector<PolarPoint> points;    // about the centroid
+  std::vector<uint32_t> directions;  // of the points; the score does not read them
+  PolarPoint centroid;               // about the reference point
+};
+// Sets score, edge fit score and occlusion.
+void ComputeCurveCoverageScore(GreyPlane targetEdges, std::span<const CoverageCurve> curves,
+                               GeometricMatch& match);
+
+}  // namespace GeometricMatching

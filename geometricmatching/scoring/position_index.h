@@ -1,0 +1,58 @@
+// Finds the entries that lie in a box.
+#pragma once
+
+#include <numeric>
+#include <vector>
+
+#include "ovra/types.h"
+#include "platform/kernels/numbers.h"
+
+namespace GeometricMatching {
+
+inline int RoundedIndex(double coordinate) { return Saturate<int>(coordinate + 0.5); }
+
+// An entry has a PointDouble `at`. Entries run row by row and by column; of those on one pixel,
+// the last one given comes first. What lies above or below counts to the outer rows.
+template <class Entry>
+class PositionIndex {
+ public:
+  PositionIndex(const std::vector<Entry>& entries, int rows) : rowStarts_(std::max(rows, 1) + 1) {
+    const auto rowOf = [&](const Entry& e) { return Limited(RoundedIndex(e.at.y), 0, Rows() - 1); };
+    for (const Entry& entry : entries) ++rowStarts_[rowOf(entry)];
+    std::partial_sum(rowStarts_.begin(), rowStarts_.end(), rowStarts_.begin());
+    std::vector<std::pair<int, int>> order(entries.size());  // column, and negated place
+    for (int i = 0; const Entry& entry : entries)
+      order[--rowStarts_[rowOf(entry)]] = {RoundedIndex(entry.at.x), -i++};
+    for (int row = 0; row < Rows(); ++row)
+      std::sort(order.begin() + rowStarts_[row], order.begin() + rowStarts_[row + 1]);
+    columns_.reserve(order.size()), entries_.reserve(order.size());
+    for (const auto& [column, place] : order)
+      columns_.push_back(column), entries_.push_back(entries[-place]);
+  }
+
+  // The pixel of `low` lies inside, the row and the column of `high` outside.
+  void ForEachIn(PointDouble low, PointDouble high, auto visit) const {
+    const int left = RoundedIndex(low.x), right = RoundedIndex(high.x - 1);
+    const int bottom = std::min(RoundedIndex(high.y), Rows());
+    for (int row = Limited(RoundedIndex(low.y), 0, Rows() - 1); row < bottom; ++row) {
+      const int *first = columns_.data(), *end = first + rowStarts_[row + 1];
+      const int* column = std::lower_bound(first + rowStarts_[row], end, left);
+      for (; column != end && *column <= right; ++column) visit(entries_[column - first]);
+    }
+  }
+
+ private:
+  int Rows() const { return int(rowStarts_.size()) - 1; }
+
+  std::vector<uint32_t> rowStarts_;
+  std::vector<int> columns_;
+  std::vector<Entry> entries_;
+};
+
+struct DirectedPoint {
+  PointDouble at;
+  int32_t direction;
+};
+using EdgePointIndex = PositionIndex<DirectedPoint>;
+
+}  // namespace GeometricMatching

@@ -1,0 +1,132 @@
+#include "geometricmatching/setup/setups.h"
+
+#include "patternmatching/store/parameters.h"
+#include "platform/services/regions/angles.h"
+
+namespace GeometricMatching {
+namespace {
+
+constexpr int32_t kFirstVersion = 0x71010;
+constexpr uint32_t kFourthMode = 8;
+
+template <class Block>
+constexpr bool kOfEdgePoints =
+    std::is_same_v<Block, GHTLearnOptions> || std::is_same_v<Block, GHTMatchOptions>;
+
+void ExchangeSetupHeader(PropertyExchange& exchange, const GUID& kind, Status otherKind) {
+  GUID stored = kind;
+  exchange.ExchangeBlock(&stored, sizeof stored);
+  ThrowUnless(stored == kind, otherKind);
+  const PropertyExchangeVersionScope scope(exchange, kFirstVersion, kDataTooNew);
+}
+
+CurveOptions Validated(const CurveOptions* options) {
+  if (!options) return kDefaultCurveOptions;
+  ThrowIfError(ValidateCurveOptions(*options));
+  return *options;
+}
+
+void AppendAngleRange(std::vector<FloatInterval>& ranges, double low, double high,
+                      bool ofEdgePoints) {
+  ThrowUnless(std::isfinite(low) && std::isfinite(high), kBadMatchSetup);
+  const double start = ofEdgePoints && low == 360 ? 360 : WithinOneTurn(-high) + 0.0;
+  const double end = ofEdgePoints && high == 360 ? 360 : WithinOneTurn(-low) + 0.0;
+  if (start > end) {
+    ranges.insert(ranges.end(), {{start, 360}, {0, end}});
+  } else if (start == end && low != high) {
+    ranges.emplace_back(0, 360);
+  } else {
+    ranges.emplace_back(start, end);
+  }
+}
+
+bool LiesInOrder(double low, double high, double limit) {
+  return low >= 0 && low <= high && high <= limit;
+}
+
+}  // namespace
+
+template <class Block>
+LearnSetup<Block>::LearnSetup(const CurveOptions* curveOptions) {
+  options.curveOptions = Validated(curveOptions);
+}
+
+template <class Block>
+void LearnSetup<Block>::Exchange(PropertyExchange& exchange) {
+  constexpr GUID kKind = kOfEdgePoints<Block> ? MakeGuid("5F465B93-EFBC-45B6-B2F0-F21ABB3BB9A8")
+                                              : MakeGuid("E07FE004-CDDE-4558-99FD-10078055B4EA");
+  ExchangeSetupHeader(exchange, kKind, kNotALearnSetup);
+  const PropertyExchangeVersionScope scope(exchange, kOfEdgePoints<Block> ? 0x90001 : kFirstVersion,
+                                           kDataTooNew);
+  ExchangeOptions(exchange, options);
+  exchange(flags, value);
+}
+
+template <class Block>
+MatchSetup<Block>::MatchSetup(const MatchRequest& request) : subpixel(request.subpixel) {
+  options.curveOptions = Validated(request.curveOptions);
+  if (request.curveOptions && !request.useLearnCurveOptions) curveOptionsSetMask = UINT32_MAX;
+  if (!kOfEdgePoints<Block>) scaleRange = {0.75f, 1.25f};
+  bool hasScale = false, hasOcclusion = false;
+  for (const auto& [kind, low, high] : request.ranges) {
+    if (kind == OVRA_RANGE_ANGLE) {
+      AppendAngleRange(angleRanges, low, high, kOfEdgePoints<Block>);
+    } else if (kind == OVRA_RANGE_SCALE) {
+      ThrowUnless(!std::exchange(hasScale, true), kGeometricTooManyScaleRanges);
+      ThrowUnless(LiesInOrder(low, high, HUGE_VAL), kGeometricBadScaleRange);
+      scaleRange = {low * 0.01, high * 0.01};
+    } else {
+      ThrowUnless(kind == OVRA_RANGE_OCCLUSION, kGeometricBadRangeKind);
+      ThrowUnless(!std::exchange(hasOcclusion, true), kGeometricTooManyOcclusionRanges);
+      ThrowUnless(LiesInOrder(low, high, 100), kGeometricBadOcclusionRange);
+      occlusionRange = {low, high};
+    }
+  }
+  const SearchStrategyFlags& flags = request.flags;
+  mode = bool(flags.rotation) * OVRA_GEOMETRIC_ROTATION + bool(flags.scale) * OVRA_GEOMETRIC_SCALE +
+         bool(flags.occlusion) * OVRA_GEOMETRIC_OCCLUSION + bool(flags.fourthMode) * kFourthMode;
+  if (!flags.rotation) angleRanges = {{0, 0}};
+  if (!flags.scale) scaleRange = {1, 1};
+  if (!flags.occlusion) occlusionRange = {0, 0};
+}
+
+template <class Block>
+void MatchSetup<Block>::Apply(OptionSpan list) {
+  ApplyOptions(options, list);
+  for (const auto& option : list) {
+    if (option.id < kCurveOptionCount) curveOptionsSetMask |= 1u << option.id;
+  }
+}
+
+template <class Block>
+void MatchSetup<Block>::Exchange(PropertyExchange& exchange) {
+  constexpr GUID kKind = kOfEdgePoints<Block> ? MakeGuid("761A3B2B-8AD7-47E7-86EA-A63CD1DC9DF2")
+                                              : MakeGuid("411E50FA-EC1B-4491-BBCD-CF63B7A6C29E");
+  ExchangeSetupHeader(exchange, kKind, kNotAMatchSetup);
+  const PropertyExchangeVersionScope scope(
+      exchange, kOfEdgePoints<Block> ? kWithAdvancedOptions : kFirstVersion, kDataTooNew);
+  ExchangeOptions(exchange, options);
+  exchange(mode, subpixel, curveOptionsSetMask, angleRanges, scaleRange, occlusionRange);
+  if (exchange.IsVersionAtLeast(kWithAdvancedOptions)) exchange(formatVersion, advancedOptions);
+  for (const auto& [low, high] : angleRanges)
+    ThrowUnless(LiesInOrder(low, high, 360), kBadMatchSetup);
+  ThrowUnless(LiesInOrder(scaleRange.first, scaleRange.second, HUGE_VAL), kGeometricBadScaleRange);
+  ThrowUnless(LiesInOrder(occlusionRange.first, occlusionRange.second, 100),
+              kGeometricBadOcclusionRange);
+}
+
+template struct LearnSetup<GHTLearnOptions>;
+template struct LearnSetup<GPMLearnOptions>;
+template struct MatchSetup<GHTMatchOptions>;
+template struct MatchSetup<GPMMatchOptions>;
+
+}  // namespace GeometricMatching
+
+Status PMParameters::ValidateGHTOptionList(OptionSpan options) {
+  return StatusOf([&] { GeometricMatching::GHT_MatchSetupData().Apply(options); });
+}
+
+Status PMParameters::ParseGPMAdvancedMatchSetup(TypedArray1D<uint8_t>& setup, OptionSpan options) {
+  using namespace GeometricMatching;
+  return StatusOf([&] { AmendSetup<GPM_MatchSetupData>(setup, options); });
+}

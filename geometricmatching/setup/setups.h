@@ -1,0 +1,96 @@
+// The learn and match setups of both geometric matchers, which travel as strings of bytes. Failures
+// are thrown.
+#pragma once
+
+#include "geometricmatching/setup/options.h"
+
+namespace GeometricMatching {
+
+using SetupBytes = std::vector<uint8_t>;
+using SetupSpan = std::span<const uint8_t>;
+
+template <class Block>
+struct LearnSetup {
+  LearnSetup() = default;
+  // Null is the default.
+  explicit LearnSetup(const CurveOptions* curveOptions);
+
+  Block options = kDefaultOptions<Block>;
+  std::array<bool, 4> flags{false, true, true, true};  // these two are only carried
+  uint32_t value = 1;
+
+  void Apply(OptionSpan list) { ApplyOptions(options, list); }
+  void Exchange(PropertyExchange& exchange);
+};
+
+using FloatInterval = std::pair<float, float>;
+
+struct MatchRequest {
+  SearchStrategyFlags flags{1, 0, 0, {}, 0};
+  bool subpixel = false;
+  const CurveOptions* curveOptions = nullptr;
+  bool useLearnCurveOptions = false;
+  std::span<const MatchRangeEntry> ranges = {};
+};
+
+template <class Block>
+struct MatchSetup {
+  explicit MatchSetup(const MatchRequest& request = {});
+
+  Block options = kDefaultOptions<Block>;
+  uint32_t mode = 0;  // GeometricMatchMode_enum
+  bool subpixel = false;
+  uint32_t curveOptionsSetMask = 0;        // bit n: option n is not taken from the template
+  std::vector<FloatInterval> angleRanges;  // clockwise, within 0 to 360; none is all
+  FloatInterval scaleRange{1, 1};          // factors
+  FloatInterval occlusionRange{0, 25};     // percent
+  // Edge points only: the caller's list, by which the template's stored options hold or not.
+  OptionList advancedOptions;
+  int32_t formatVersion = kWithAdvancedOptions;
+
+  static constexpr int32_t kWithAdvancedOptions = 0x180000;
+
+  bool RotationInvariant() const { return mode & OVRA_GEOMETRIC_ROTATION; }
+  bool ScaleInvariant() const { return mode & OVRA_GEOMETRIC_SCALE; }
+  bool OcclusionInvariant() const { return mode & OVRA_GEOMETRIC_OCCLUSION; }
+
+  void Apply(OptionSpan list);
+  void Exchange(PropertyExchange& exchange);
+};
+
+using GHTLearnSetup = LearnSetup<GHTLearnOptions>;
+using GPMLearnSetup = LearnSetup<GPMLearnOptions>;
+using GHT_MatchSetupData = MatchSetup<GHTMatchOptions>;
+using GPM_MatchSetupData = MatchSetup<GPMMatchOptions>;
+
+// No bytes stand for the defaults.
+template <class Setup>
+Setup LoadSetup(SetupSpan bytes) {
+  Setup setup;
+  if (!bytes.empty()) Lumeno::LoadFromBytes(bytes, setup);
+  return setup;
+}
+
+template <class Setup>
+Setup WithOptions(Setup setup, OptionSpan options) {
+  setup.Apply(options);
+  return setup;
+}
+
+// Replaces the bytes by the setup that `make` returns; a failure leaves none.
+void WriteSetup(TypedArray1D<uint8_t>& bytes, const auto& make) {
+  try {
+    auto setup = make();
+    bytes.Assign(Lumeno::SaveToBytes(setup));
+  } catch (...) {
+    bytes.Reset();
+    throw;
+  }
+}
+
+template <class Setup>
+void AmendSetup(TypedArray1D<uint8_t>& bytes, OptionSpan options) {
+  WriteSetup(bytes, [&] { return WithOptions(LoadSetup<Setup>(bytes), options); });
+}
+
+}  // namespace GeometricMatching

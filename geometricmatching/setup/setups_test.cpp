@@ -1,0 +1,72 @@
+#include "geometricmatching/setup/setups.h"
+
+#include "testing/checks.h"
+
+using namespace GeometricMatching;
+
+namespace {
+
+using Options = HostArray<AdvancedSetupDataOption_struct>;
+
+TEST(GeometricSetups, HaveTheirSizesAndCodes) {
+  struct Case {
+    void (*amend)(GWHandle, GWHandle, GW_Error_struct*);
+    AdvancedSetupDataOption_struct option;
+    Status code;
+    size_t size = 0;
+  };
+  for (const Case& c : {
+           Case{GW_AdvancedSetupLearnGeometricPattern, {9, 5}, kSuccess, 136},
+           {GW_AdvancedSetupLearnGeometricPattern, {16, 7}, kBadLearnSetup},
+           {GW_AdvancedSetupLearnGeometricPattern_Private, {16, 7}, kSuccess, 136},
+           {GW_AdvancedSetupLearnGeometricPattern_v2, {14, 0.7}, kSuccess, 120},
+           {GW_AdvancedSetupLearnGeometricPattern_v2, {9, 200}, kGeometricBadScaleRange},
+           {GW_AdvancedSetupLearnGeometricPattern_v2, {11, NAN}, kEdgePointBadMinAngle},
+           {GW_AdvancedSetupMatchGeometricPattern, {23, 0}, kSuccess, 159},
+           {GW_AdvancedSetupMatchGeometricPattern, {24, 0}, kBadMatchSetup},
+           {GW_AdvancedSetupMatchGeometricPattern_v2, {28, 1}, kSuccess, 200},
+           {GW_AdvancedSetupMatchGeometricPattern_v2, {21, 1.5}, kEdgePointBadContrastMode},
+           {GW_ContourAdvancedSetupMatchPattern, {13, 4e9}, kSuccess, 190},
+       }) {
+    const HostArray<uint8_t> setup;
+    HostError error;
+    c.amend(setup, Options{c.option}, &error);
+    EXPECT_EQ(error.Take(), c.code) << c.option.id;
+    EXPECT_EQ(setup.elements().size(), c.size) << c.option.id;
+  }
+}
+
+TEST(GeometricSetups, AngleRangesBecomeClockwise) {
+  using Ranges = std::vector<FloatInterval>;
+  const auto stored = [](double low, double high) {
+    const MatchRangeEntry range{OVRA_RANGE_ANGLE, low, high};
+    return GPM_MatchSetupData({.ranges = {&range, 1}}).angleRanges;
+  };
+  EXPECT_EQ(stored(-10, 20), (Ranges{{340, 360}, {0, 10}}));
+  EXPECT_EQ(stored(30, 30), (Ranges{{330, 330}}));
+  EXPECT_EQ(stored(0, 720), (Ranges{{0, 360}}));
+  EXPECT_EQ(StatusOf([&] { stored(NAN, 1); }), kBadMatchSetup);
+}
+
+TEST(GeometricSetups, AreParsedBackAndChecked) {
+  const SearchStrategyFlags flags{1, 1, 0, {}, 0};
+  const HostArray<uint8_t> setup;
+  const HostArray<MatchRangeEntry> ranges{{OVRA_RANGE_SCALE, 50, 200}, {OVRA_RANGE_ANGLE, -10, 10}};
+  HostError error;
+  GW_SetupMatchGeometricPattern_v2(&flags, 1, &kDefaultCurveOptions, 1, setup, ranges, &error);
+  GW_AdvancedSetupMatchGeometricPattern_v2(setup, Options{{4, 20}}, &error);
+  GW_GHTMatchSetup record{};
+  ASSERT_EQ(Priv_GGHTMSDFS(setup, &record, &error), 0);
+  EXPECT_EQ(record.options.curveOptions.rowStep, 20);
+  EXPECT_EQ(record.rest.curveOptionsSetMask, 16u);
+  EXPECT_EQ(record.rest.scale.maximum, 2);
+  EXPECT_EQ(HostElements<GW_FloatRange>(record.rest.angles).size(), 2u);
+  DisposeHandle(record.rest.angles);
+
+  SetupBytes bytes = setup.elements();
+  EXPECT_EQ(StatusOf([&] { LoadSetup<GHTLearnSetup>(bytes); }), kNotALearnSetup);
+  bytes[125] = 3;  // the search mode
+  EXPECT_EQ(StatusOf([&] { LoadSetup<GHT_MatchSetupData>(bytes); }), kBadSearchStrategy);
+}
+
+}  // namespace
