@@ -10,6 +10,7 @@
 #include "gw/cast.h"
 #include "gw/clamp.h"
 #include "gw/codes_2d.h"
+#include "gw/colour.h"
 #include "gw/comparison.h"
 #include "gw/contours.h"
 #include "gw/copy.h"

@@ -25,22 +25,6 @@ Status BCGLookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
   return LookupImageCore(source, mask, destination, BuildBCGTable(parameters));
 }
 
-Status ColorBCGLookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
-                          GRImage_struct* destination, const BCGParameters& red,
-                          const BCGParameters& green, const BCGParameters& blue) {
-  if (source->type != OVRA_IMAGE_RGB32) return kTypeNotSupported;
-  const auto reds = BuildBCGTable(red), greens = BuildBCGTable(green), blues = BuildBCGTable(blue);
-  const auto correct = [r = reds.data(), g = greens.data(), b = blues.data()](RGB_struct pixel) {
-    return RGB_struct{uint8_t(b[pixel.blue]), uint8_t(g[pixel.green]), uint8_t(r[pixel.red]),
-                      pixel.alpha};
-  };
-  return StatusOf([&] {
-    TransformUnderMask(source, mask, destination, [&](const PixelOperationRecord& record) {
-      MapUnderMask<RGB_struct>(record, correct);
-    });
-  });
-}
-
 Status InverseImpl(const GRImage_struct* source, const GRImage_struct* mask,
                    GRImage_struct* destination) {
   if (destination->type != source->type) return kTypesDiffer;

@@ -19,10 +19,6 @@ std::array<int16_t, 256> BuildBCGTable(const BCGParameters& parameters);
 // U8 images.
 Status BCGLookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
                      GRImage_struct* destination, const BCGParameters& parameters);
-// RGB32 images; alpha is kept.
-Status ColorBCGLookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
-                          GRImage_struct* destination, const BCGParameters& red,
-                          const BCGParameters& green, const BCGParameters& blue);
 
 // A U8 pixel becomes 255 - pixel. The other grey types are reflected within the range of the whole
 // source; their destination keeps its attributes, and its pixels too if the mask misses the source.

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "colour/planes/lookup.h"
 #include "operators/levels/equalize.h"
 #include "operators/levels/grey_corrections.h"
 #include "operators/levels/lookup.h"

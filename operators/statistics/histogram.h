@@ -5,6 +5,7 @@
 
 #include "frame/objects/typed_array.h"
 #include "operators/statistics/pixel_range.h"
+#include "ovra/statistics.h"
 
 // All numbers are 0 when no pixel was counted.
 struct HistogramReport {
@@ -16,6 +17,13 @@ struct HistogramReport {
 
   auto Arrays() { return std::tie(histogram); }
 };
+
+// `result` takes over the counts.
+inline void MoveToCaller(HistogramReport& report, HistogramReport_struct& result) {
+  result = {nullptr,      0,           report.min,    report.max,      report.start,
+            report.width, report.mean, report.stdDev, report.numPixels};
+  result.histogram = report.histogram.DetachToCaller(&result.classCount).release();
+}
 
 // Counts the pixels within `range`, ends included, that lie under the U8 mask if there is one.
 //

@@ -25,9 +25,7 @@ extern "C" HistogramReport_struct* ovraHistogram(const GRImage_struct* image, in
     HistogramReport report;
     ThrowIfError(ComputeHistogramImpl(image, mask, classCount, {minimum, maximum}, report));
     auto result = NewResult<HistogramReport_struct, &HistogramReport_struct::histogram>();
-    *result = {nullptr,      0,           report.min,    report.max,      report.start,
-               report.width, report.mean, report.stdDev, report.numPixels};
-    result->histogram = report.histogram.DetachToCaller(&result->classCount).release();
+    MoveToCaller(report, *result);
     return result;
   });
 }

@@ -5,8 +5,9 @@
 #include <bit>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
-#include "platform/services/images/pixel_types.h"
+#include "platform/services/images/colour_rows.h"
 #include "platform/services/images/rows.h"
 #include "platform/services/regions/angles.h"
 
@@ -104,23 +105,6 @@ void RowToRGB(Plane<const HSL_struct> in, Plane<RGB_struct> out) {
 // Hexcone hues run from 0 to 65535.
 constexpr int kSixth = 10922, kGreenHue = 21845, kCyanHue = 32767, kBlueHue = 43690;
 
-ColorTriple RGBToHexcone(ColorTriple rgb, int32_t mode) {
-  const int red = rgb.plane1 * kByteTo16, green = rgb.plane2 * kByteTo16,
-            blue = rgb.plane3 * kByteTo16;
-  const auto [low, high] = std::minmax({red, green, blue});
-  const int spread = high - low, sum = high + low;
-  int hue = 0, saturation = 0;
-  if (spread > 0) {
-    saturation = int((uint32_t(spread) << 16) / uint32_t(sum > 65535 ? 131072 - sum : sum));
-    hue = red == high     ? (green - blue) * kSixth / spread
-          : green == high ? (blue - red) * kSixth / spread + kGreenHue
-                          : (red - green) * kSixth / spread + kBlueHue;
-    if (hue < 0) hue += 65536;
-  }
-  const auto byte = [](int value) { return uint8_t((value + kByteTo16 / 2) / kByteTo16); };
-  return {byte(hue), byte(saturation), byte(mode == kColorHexconeValue ? high : sum / 2)};
-}
-
 // Half the distance of the largest and the smallest channel.
 int HalfChroma(uint32_t saturation, uint32_t level, int32_t mode) {
   if (mode == kColorHexconeLightness) return std::min(level, 65536 - level) * saturation >> 16;
@@ -144,8 +128,57 @@ ColorTriple HexconeToRGB(ColorTriple colour, int32_t mode) {
   return {high, low, ramp(65536 - hue)};
 }
 
-void RequireByteMode(int32_t mode) {
-  ThrowUnless(mode >= kColorRGB && mode <= kColorHexconeLightness, kBadColorMode);
+// Both quotients truncate as integers would: the first in single, the second in double precision.
+KERNEL_INLINE uint32_t ToHexcone(uint32_t pixel, bool withValue) {
+  const int red = pixel >> 16 & 255, green = pixel >> 8 & 255, blue = pixel & 255;
+  const int low = std::min(red, std::min(green, blue)), high = std::max(red, std::max(green, blue));
+  const int spread = high - low, sum = (high + low) * kByteTo16;
+  const int lean = red == high ? green - blue : green == high ? blue - red : red - green;
+  const int base = red == high ? 0 : green == high ? kGreenHue : kBlueHue;
+  const int hue = (int(float(lean * kSixth) / float(std::max(spread, 1))) + base) & 65535;
+  const int saturation =
+      int(double(spread * kByteTo16) * 65536 / std::max(std::min(sum, 131072 - sum), 1));
+  const auto byte = [](uint32_t value) { return (value + kByteTo16 / 2) / kByteTo16; };
+  return (pixel & 0xFF000000) | byte(hue) << 16 | byte(saturation) << 8 |
+         (withValue ? high : (high + low) / 2);
+}
+
+// These two may work in place, on at most PlaneConverter::kRun words.
+void RunFromRGB(const uint32_t* in, int count, int32_t mode, uint32_t* out) {
+  if (mode == kColorHexconeValue)
+    return MapRun(
+        out, count, [](uint32_t pixel) { return ToHexcone(pixel, true); }, in);
+  if (mode == kColorHexconeLightness)
+    return MapRun(
+        out, count, [](uint32_t pixel) { return ToHexcone(pixel, false); }, in);
+  static const HueTable hueOf;
+  uint8_t hues[PlaneConverter::kRun];
+  for (int x = 0; x < count; ++x) hues[x] = hueOf(std::bit_cast<RGB_struct>(in[x]));
+  // Whole words vectorise far better than records of four bytes.
+  const auto toHSL = [](uint32_t pixel, uint8_t hue) {
+    const int red = pixel >> 16 & 255, green = pixel >> 8 & 255, blue = pixel & 255;
+    return (pixel & 0xFF000000) | hue << 16 | SaturationOf<float>(red, green, blue) << 8 |
+           LightnessOf(red, green, blue);
+  };
+  MapRun(out, count, toHSL, in, +hues);
+}
+
+void RunToRGB(const uint32_t* in, int count, int32_t mode, uint32_t* out) {
+  if (mode == kColorHSL) {
+    return RowToRGB({reinterpret_cast<const HSL_struct*>(in), count, count, 1},
+                    {reinterpret_cast<RGB_struct*>(out), count, count, 1});
+  }
+  for (int x = 0; x < count; ++x) {
+    const auto [red, green, blue] =
+        HexconeToRGB({PlaneOf(in[x], 0), PlaneOf(in[x], 1), PlaneOf(in[x], 2)}, mode);
+    out[x] = (in[x] & 0xFF000000) | red << 16 | green << 8 | blue;
+  }
+}
+
+// The modes differ.
+void ConvertRun(const uint32_t* in, int count, int32_t from, int32_t to, uint32_t* out) {
+  if (from != kColorRGB) RunToRGB(std::exchange(in, out), count, from, out);
+  if (to != kColorRGB) RunFromRGB(in, count, to, out);
 }
 
 void ToIntegers(const void* triples, size_t count, int32_t mode, void* integers) {
@@ -172,20 +205,35 @@ RGB_struct ConvertHSLtoRGB(HSL_struct pixel) {
   return std::bit_cast<RGB_struct>(ToRGB(std::bit_cast<uint32_t>(pixel), HueLeans()[pixel.hue]));
 }
 
+void RequireByteMode(int32_t mode) {
+  ThrowUnless(mode >= kColorRGB && mode <= kColorHexconeLightness, kBadColorMode);
+}
+
+PlaneConverter::PlaneConverter(const GRImage_struct* image, int32_t mode)
+    : native_(NativeMode(image)), mode_(mode) {
+  RequireColour32(image);
+  RequireByteMode(mode);
+}
+
+const uint32_t* PlaneConverter::ToPlanes(const uint32_t* pixels, int count,
+                                         uint32_t* buffer) const {
+  if (mode_ == native_) return pixels;
+  ConvertRun(pixels, count, native_, mode_, buffer);
+  return buffer;
+}
+
+void PlaneConverter::ToPixels(uint32_t* words, int count) const {
+  if (mode_ != native_) ConvertRun(words, count, mode_, native_, words);
+}
+
 void RGBToHSLPixels(Plane<const RGB_struct> in, Plane<HSL_struct> out) {
-  static const HueTable hueOf;
-  // Whole words vectorise far better than records of four bytes.
-  const auto allButHue = [](uint32_t pixel) {
-    const int red = pixel >> 16 & 255, green = pixel >> 8 & 255, blue = pixel & 255;
-    return (pixel & 0xFF000000) | SaturationOf<float>(red, green, blue) << 8 |
-           LightnessOf(red, green, blue);
-  };
   SpreadRows(out.height, out.width * kBytesWorthAPixel, [&](int begin, int end) {
     for (int y = begin; y < end; ++y) {
-      MapPixels(PlaneAs<uint32_t>(out.rows(y, y + 1)), allButHue,
-                PlaneAs<const uint32_t>(in.rows(y, y + 1)));
-      const RGB_struct* from = in.row(y);
-      for (HSL_struct& pixel : out.line(y)) pixel.hue = hueOf(*from++);
+      for (int x = 0, count; x < out.width; x += count) {
+        count = std::min(PlaneConverter::kRun, out.width - x);
+        RunFromRGB(&PlaneAs<const uint32_t>(in)(x, y), count, kColorHSL,
+                   &PlaneAs<uint32_t>(out)(x, y));
+      }
     }
   });
 }
@@ -199,7 +247,11 @@ void HSLToRGBPixels(Plane<const HSL_struct> in, Plane<RGB_struct> out) {
 ColorTriple TripleFromRGB(ColorTriple rgb, int32_t mode) {
   RequireByteMode(mode);
   if (mode == kColorRGB) return rgb;
-  if (mode != kColorHSL) return RGBToHexcone(rgb, mode);
+  if (mode != kColorHSL) {
+    const uint32_t word =
+        ToHexcone(rgb.plane1 << 16 | rgb.plane2 << 8 | rgb.plane3, mode == kColorHexconeValue);
+    return {PlaneOf(word, 0), PlaneOf(word, 1), PlaneOf(word, 2)};
+  }
   const HSL_struct pixel = RGBToHSLPixel({rgb.plane3, rgb.plane2, rgb.plane1, 0});
   return {pixel.hue, pixel.saturation, pixel.lightness};
 }

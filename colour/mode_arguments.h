@@ -1,0 +1,15 @@
+// Colour modes and white references as the C functions take them.
+#pragma once
+
+#include "frame/calls/export.h"
+#include "ovra/colour_values.h"
+#include "platform/services/images/cie.h"
+
+inline Step RequirePlaneMode(int32_t mode) {
+  return Require(uint32_t(mode) <= kColorHexconeLightness,
+                 IsCIE(mode) ? kColorModeNotSupported : kBadColorMode);
+}
+
+inline WhitePoint WhiteOf(const WhiteReference* white) {
+  return white ? WhitePoint{white->x, white->y, white->z} : WhitePoint{};
+}

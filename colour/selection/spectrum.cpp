@@ -1,0 +1,162 @@
+#include "colour/selection/spectrum.h"
+
+#include <cmath>
+#include <mutex>
+#include <numeric>
+
+#include "colour/planes/selection.h"
+#include "frame/parallel.h"
+#include "frame/regions/roi_masks.h"
+#include "platform/services/images/scratch_image.h"
+#include "platform/services/regions/roi_pixels.h"
+
+namespace {
+
+constexpr int kGreyBelow = 10;  // saturation
+constexpr int kHueTurn = 18;    // puts the reds into one sector
+constexpr int32_t kNoScore = -1000;
+
+// The lightness below which a colour is too dark to have a hue.
+uint8_t DarknessThreshold(int saturation) {
+  if (saturation < kGreyBelow) return 128;
+  if (saturation >= 200) return 5;
+  return uint8_t(123 * (std::round(std::exp((kGreyBelow - saturation) / 40.0) * 1e4) / 1e4) + 5);
+}
+
+// All NaN when no pixel counts.
+std::vector<double> SpectrumOf(const GRImage_struct* image, const GRImage_struct* mask,
+                               const SpectrumBins& bins) {
+  const PlaneConverter converter(image, kColorHSL);
+  const CoveredPixels covered(image, mask);
+  std::vector<double> spectrum(bins.count());
+  std::mutex spectrumMutex;
+  ParallelRows(
+      covered.pixels.height, converter.RowCost(covered.pixels.width), [&](int begin, int end) {
+        constexpr int kWays = 4;  // neighbours often share a bin, and would wait for each other
+        uint64_t counts[kWays][kMostSpectrumBins] = {};
+        converter.ForEachRun(covered.pixels, begin, end,
+                             [&](const uint32_t* words, int x, int y, int count) {
+                               const uint8_t* chosen = covered.MaskAt(x, y);
+                               if (chosen) {
+                                 for (int i = 0; i < count; ++i)
+                                   counts[i % kWays][bins(words[i])] += chosen[i] != 0;
+                               } else {
+                                 for (int i = 0; i < count; ++i)
+                                   ++counts[i % kWays][bins(words[i])];
+                               }
+                             });
+        const std::lock_guard lock(spectrumMutex);
+        for (const auto& way : counts) {
+          for (int bin = 0; bin < bins.count(); ++bin) spectrum[bin] += double(way[bin]);
+        }
+      });
+  const double total = std::accumulate(spectrum.begin(), spectrum.end(), 0.0);
+  for (double& share : spectrum) share /= total;
+  return spectrum;
+}
+
+// Smoothed and scaled to a sum of 1, without the bins where `learnt` is negative; empty when
+// nothing is left.
+std::vector<double> Comparable(std::span<const double> spectrum, std::span<const double> learnt) {
+  std::vector<double> kept(spectrum.size());
+  for (size_t i = 0; i < kept.size(); ++i) kept[i] = learnt[i] < 0 ? 0 : spectrum[i];
+  const double sum = std::accumulate(kept.begin(), kept.end(), 0.0);
+  if (!(sum > 0)) return {};
+  kept = SmoothSpectrumBins(kept);
+  for (double& share : kept) share /= sum;
+  return kept;
+}
+
+int32_t ScoreOf(std::span<const double> expected, std::span<const double> found) {
+  if (expected.empty() || found.empty()) return kNoScore;
+  double distance = 0;
+  for (size_t i = 0; i < found.size(); ++i) distance += std::abs(expected[i] - found[i]);
+  return distance <= 4 ? int32_t((2 - distance) * 500) : kNoScore;
+}
+
+// Makes the mask just large enough for the contour's pixels within the image.
+void DrawContour(const ROIContour_struct* contour, const GRImage_struct* image,
+                 GRImage_struct* mask) {
+  struct Span {
+    int y, left, right;
+  };
+  std::vector<Span> spans;
+  int left = image->width, top = image->height, right = 0, bottom = 0;
+  ForEachContourSpan(contour, {0, 0, image->width, image->height}, [&](int y, int begin, int end) {
+    spans.push_back({y, begin, end});
+    left = std::min(left, begin), right = std::max(right, end);
+    top = std::min(top, y), bottom = std::max(bottom, y + 1);
+  });
+  ThrowIfError(ResizeImage(mask, std::max(right - left, 0), std::max(bottom - top, 0)));
+  if (spans.empty()) return;
+  ThrowIfError(SetOffset(mask, left, top));
+  ThrowIfError(ClearImage(mask));
+  const auto out = WritablePixelsOf<PixelU8>(mask);
+  for (const Span& span : spans)
+    std::fill_n(&out(span.left - left, span.y - top), span.right - span.left, 1);
+}
+
+}  // namespace
+
+SpectrumBins::SpectrumBins(int binCount, int saturationThreshold) : count_(binCount) {
+  const double sectorWidth = 255.0 / ((binCount - 2) / 2);
+  for (int v = 0; v < 256; ++v) {
+    byHue_[kDark][v] = uint8_t(binCount - 2);
+    byHue_[kPale][v] = uint8_t(binCount - 1);
+    byHue_[kWeak][v] = uint8_t(2 * int((v + kHueTurn) % 255 / sectorWidth));
+    byHue_[kStrong][v] = byHue_[kWeak][v] + 1;
+    bySaturation_[v] = {DarknessThreshold(v), v < kGreyBelow            ? kPale
+                                              : v < saturationThreshold ? kWeak
+                                                                        : kStrong};
+  }
+}
+
+std::vector<double> SmoothSpectrumBins(std::span<const double> spectrum) {
+  const int hueBins = int(spectrum.size()) - 2;
+  const auto acrossHues = [&](int bin) {
+    const auto at = [&](int sectors) { return spectrum[(bin + 2 * sectors + hueBins) % hueBins]; };
+    if (hueBins == 28) return 0.1 * at(-1) + 0.8 * at(0) + 0.1 * at(1);
+    if (hueBins == 56)
+      return 0.05 * at(-2) + 0.1 * at(-1) + 0.7 * at(0) + 0.1 * at(1) + 0.05 * at(2);
+    return at(0);
+  };
+  std::vector<double> smooth(spectrum.begin(), spectrum.end());
+  for (int bin = 0; bin + 1 < hueBins; bin += 2) {
+    const double weak = acrossHues(bin), strong = acrossHues(bin + 1);
+    smooth[bin] = 0.8 * weak + 0.2 * strong;
+    smooth[bin + 1] = 0.2 * weak + 0.8 * strong;
+  }
+  return smooth;
+}
+
+std::vector<double> LearnColorImpl(const GRImage_struct* image, const ROI_struct* roi,
+                                   int32_t sensitivity, int32_t saturationThreshold) {
+  ThrowUnless(sensitivity != 3, kBadColorSensitivity);
+  const int sectors = sensitivity == 2 ? 28 : sensitivity == 1 ? 14 : 7;
+  const SpectrumBins bins(2 * sectors + 2, std::clamp(saturationThreshold, 0, 255));
+  if (!roi || roi->contourCount == 0) return SpectrumOf(image, nullptr, bins);
+  const AutoGRImage mask(OVRA_IMAGE_U8);
+  ThrowIfError(ROIToMaskCore(mask, nullptr, roi, 1, nullptr));
+  return SpectrumOf(image, mask, bins);
+}
+
+std::vector<int32_t> MatchColorImpl(const GRImage_struct* image, std::span<const double> learnt,
+                                    const ROI_struct* roi, int32_t saturationThreshold) {
+  ThrowUnless(uint32_t(saturationThreshold) <= 255, kBadSaturationThreshold);
+  ThrowUnless(learnt.size() >= kFewestSpectrumBins && learnt.size() <= kMostSpectrumBins &&
+                  std::ranges::all_of(learnt, [](double share) { return std::isfinite(share); }),
+              kBadColorSpectrum);
+  const SpectrumBins bins(int(learnt.size()), saturationThreshold);
+  const std::vector<double> expected = Comparable(learnt, learnt);
+  const auto scoreUnder = [&](const GRImage_struct* mask) {
+    return ScoreOf(expected, Comparable(SpectrumOf(image, mask, bins), learnt));
+  };
+  if (!roi || roi->contourCount == 0) return {scoreUnder(nullptr)};
+  std::vector<int32_t> scores;
+  const AutoGRImage mask(OVRA_IMAGE_U8);
+  for (const ROIContour_struct* contour = roi->first; contour; contour = contour->next) {
+    DrawContour(contour, image, mask);
+    scores.push_back(scoreUnder(mask));
+  }
+  return scores;
+}

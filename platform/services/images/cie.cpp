@@ -1,0 +1,26 @@
+#include "platform/services/images/cie.h"
+
+#include <cmath>
+
+ColorValues ConvertRGBValueToCIEXYZ(ColorTriple rgb) {
+  const double r = rgb.plane1 / 255.0, g = rgb.plane2 / 255.0, b = rgb.plane3 / 255.0;
+  return {0.412453 * r + 0.357580 * g + 0.180423 * b, 0.212671 * r + 0.715160 * g + 0.072169 * b,
+          0.019334 * r + 0.119193 * g + 0.950227 * b};
+}
+
+ColorValues ConvertRGBValueToCIELab(ColorTriple rgb, const WhitePoint& white) {
+  const auto response = [](double value, double ofWhite) {
+    const double ratio = ofWhite != 0 ? value / ofWhite : 0;
+    return ratio > 0.008856 ? std::cbrt(ratio) : 7.787 * ratio + 16.0 / 116;
+  };
+  const auto [x, y, z] = ConvertRGBValueToCIEXYZ(rgb);
+  const double fx = response(x, white.x), fy = response(y, white.y), fz = response(z, white.z);
+  return {116 * fy - 16, 500 * (fx - fy), 200 * (fy - fz)};
+}
+
+ColorValues RGBToColor(int32_t mode, ColorTriple rgb, const WhitePoint& white) {
+  if (mode == kColorCIELab) return ConvertRGBValueToCIELab(rgb, white);
+  if (mode == kColorCIEXYZ) return ConvertRGBValueToCIEXYZ(rgb);
+  const auto [first, second, third] = TripleFromRGB(rgb, mode);
+  return {double(first), double(second), double(third)};
+}
