@@ -7,6 +7,7 @@
 #include "testing/extra_info.h"
 #include "testing/files.h"
 #include "testing/pattern_templates.h"
+#include "testing/patterns.h"
 
 using namespace PatternMatching;
 using namespace PMParameters;
@@ -83,11 +84,22 @@ TEST(StoredTemplate, AsItsOwnSecondImageItKeepsNoEarlierSelf) {
   EXPECT_EQ(KindsOf(ImageOrNull(GetLearntTemplatePair(image)->companion)), 0u);
 }
 
+bool FailsOrMatchesSanely(const TestImage& scene, const TestImage& pattern,
+                          const PatternQuery& query) {
+  std::vector<PatternMatchRecord4> matches;
+  return StatusOf([&] { matches = FindPattern(scene, pattern, query); }) != kSuccess ||
+         std::ranges::all_of(matches, [](const PatternMatchRecord4& match) {
+           return match.score >= 0 && match.score <= 1000 &&
+                  std::isfinite(match.position.x + match.position.y + match.rotation);
+         });
+}
+
 // What is still accepted must be safe to use.
 TEST(StoredTemplate, DamagedBytesAreRefusedOrHarmless) {
   const TestImage image = Waves<PixelU8>(11, 10), target = Waves<PixelU8>(11, 10);
   for (const uint32_t kind : kPyramidKinds)
     ASSERT_EQ(Learn(image, kind, {0, 1}, {{OVRA_LEARN_SAMPLE_COUNT, 4}}), kSuccess);
+  const TestImage scene = Waves<PixelU8>(20, 18);
   const StoredAttachments stored = Stored(image);
   std::mt19937 random(1);
   for (size_t i = 16; i < stored.objects[0].size(); i += 1 + random() % 3) {
@@ -98,6 +110,8 @@ TEST(StoredTemplate, DamagedBytesAreRefusedOrHarmless) {
         const LearntTemplate& learnt = TemplateOf(target, kind);
         ASSERT_EQ(learnt.SamplesOf(target, 0, 2)->size(),
                   learnt.rotation->levels[0][2].sampleCount * ValuesPerSample(learnt.kind));
+        for (const float upper : {0.f, 1.f})
+          ASSERT_TRUE(FailsOrMatchesSanely(scene, target, {kind, 2, 300, {{0, upper}}})) << i;
       }
     }
     damaged.objects[0] = {stored.objects[0].begin(), stored.objects[0].begin() + i};
