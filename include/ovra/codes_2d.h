@@ -69,8 +69,7 @@ typedef struct Code2DReport_struct {
 } Code2DReport_struct;
 
 /* Without options: the first symbol, of either polarity, square and of any error correction.
- * A symbol should be 50 pixels wide or more, with modules of about 3 pixels or more. The narrowest
- * rectangle, 8 x 32, is seldom found: use the second generation for it. */
+ * A symbol should be 50 pixels wide or more, with modules of about 3 pixels or more. */
 OVRA_API Code2DReport_struct* ovraReadDataMatrixBarcode(const GRImage_struct* image,
                                                         const ROI_struct* roi,
                                                         const DataMatrixReadOptions_struct* options,

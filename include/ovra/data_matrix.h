@@ -3,7 +3,12 @@
  * Horizontal scan lines look for a straight edge, from which the other three sides are sought; each
  * quadrilateral with right angles whose border looks like a finder pattern is sampled as
  * ovra/code_sampling.h describes, and decoded. U8, I16, RGB32, HSL32 and RGB-U64 images are read.
- * To find no symbol is no failure. */
+ * To find no symbol is no failure.
+ *
+ * Among so many trials a ruined symbol can be corrected to other data by luck: some 1 in 3,000 of
+ * those up to 18 x 18 that are damaged beyond their capacity. Most such results have a wrong size,
+ * so give the size where it is known. To keep them rare, 10 x 10, 14 x 14 and 16 x 16 symbols are
+ * refused when errors and several erasures together use up nearly all their check codewords. */
 #pragma once
 
 #include "ovra/code_sampling.h"

@@ -17,6 +17,7 @@ struct DataMatrixContent {
   int ecc = 200;  // or 0, 50, 80, 100, 140
   // Below ECC 200 the first two both estimate the wrong modules, and there are no erasures.
   int correctedBits = 0, correctedCodewords = 0, erasuresCorrected = 0;
+  int erasedCodewords = 0;  // also those that were rightly 0, and so needed no correction
 };
 
 // `doubtful` is empty or marks unreliable modules, whose codewords are erased if a block cannot be

@@ -28,17 +28,16 @@ class Block {
     const int checks = size_.checkPerBlock;
     const auto code = bcrCReedSolomon::DataMatrix(checks);
     const auto word = std::span(codewords_).first(length_);
-    int erased = 0;
     auto corrections = code.Decode(word);
     if (!corrections) {
       std::array<uint8_t, kLongestBlock> flags{};
-      erased = EraseSuspects(doubtful, flags);
-      if (erased > 0) corrections = code.Decode(word, std::span(flags).first(length_));
+      EraseSuspects(doubtful, flags);
+      if (erased_ > 0) corrections = code.Decode(word, std::span(flags).first(length_));
       if (!corrections) return std::nullopt;
     }
     const int erasures = corrections->erasures;
     const int reserve = erasures > checks / 2 ? kErasureReserve : size_.ReservedCodewords();
-    const bool blank = std::ranges::count(word, 0) >= length_ - erased;  // valid, but no symbol
+    const bool blank = std::ranges::count(word, 0) >= length_ - erased_;  // valid, but no symbol
     if (blank || 2 * corrections->errors + erasures + reserve > checks) return std::nullopt;
     return corrections;
   }
@@ -49,6 +48,8 @@ class Block {
     }
   }
 
+  int erased() const { return erased_; }
+
  private:
   uint8_t Gather(std::span<const uint8_t> modules, int k) const {
     int codeword = 0;
@@ -58,21 +59,19 @@ class Block {
     return uint8_t(codeword);
   }
 
-  // Doubtful codewords, and those of one colour, as under a blot. Returns their number.
-  int EraseSuspects(std::span<const uint8_t> doubtful, std::span<uint8_t> flags) {
-    int erased = 0;
-    for (int k = 0; k < length_ && erased < size_.checkPerBlock - kErasureReserve; ++k) {
+  // Doubtful codewords, and those of one colour, as under a blot.
+  void EraseSuspects(std::span<const uint8_t> doubtful, std::span<uint8_t> flags) {
+    for (int k = 0; k < length_ && erased_ < size_.checkPerBlock - kErasureReserve; ++k) {
       const bool plain = codewords_[k] == 0 || codewords_[k] == 255;
       if (!plain && (doubtful.empty() || Gather(doubtful, k) == 0)) continue;
       codewords_[k] = 0;
       flags[k] = 1;
-      ++erased;
+      ++erased_;
     }
-    return erased;
   }
 
   const DataMatrixSymbolGeometry& size_;
-  int index_, length_;
+  int index_, length_, erased_ = 0;
   std::span<const uint16_t> placement_;
   std::array<uint16_t, kLongestBlock> codewords_;
 };
@@ -94,6 +93,7 @@ std::optional<DataMatrixContent> DecodeDataMatrixECC200(const DataMatrixSymbolGe
     content.correctedBits += corrections->errorBits;
     content.correctedCodewords += corrections->errors;
     content.erasuresCorrected += corrections->erasures;
+    content.erasedCodewords += block.erased();
   }
   auto text = DecodeDataMatrixText(data, gs1Mode);
   if (!text) return std::nullopt;

@@ -156,6 +156,8 @@ std::optional<SymbolBands> SelectBands(const std::vector<Votes>& votes, int wind
 
 std::optional<SymbolBands> FindSymbolBands(GreyView crop, double aspect, bool wide) {
   constexpr double kAspects[] = {1, 2.17, 2.25, 3, 4}, kFarthestAspect = 0.35;
+  // The texture reaches beyond the symbol, which makes the blob of the slimmest look like 3.5.
+  if (aspect > 3 + kFarthestAspect) aspect = std::max(aspect, 4.);
   const auto distance = [&](double known) { return std::abs(known - aspect); };
   const double nearest = std::ranges::min(kAspects, {}, distance);
   if (distance(nearest) > kFarthestAspect) return std::nullopt;

@@ -93,6 +93,7 @@ TEST(DataMatrixFirstGeneration, OptionsDecideWhatIsRead) {
        With(&Options::eccKind, OVRA_CODE2D_ECC_200_ONLY),
        With(&Options::eccKind, OVRA_CODE2D_ECC_000_140_ONLY)},
       {"rectangle", 28, {.degrees = 100}, With(&Options::rectangular, 1), {}},
+      {"slimmest rectangle", 26, {.degrees = 37}, With(&Options::rectangular, 1), {}},
       {"small modules",
        6,
        {.moduleSize = 2.8, .degrees = 200, .blur = 0.5},

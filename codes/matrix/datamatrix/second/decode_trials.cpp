@@ -1,5 +1,7 @@
 // From the corners of what may be a symbol to its data.
 
+#include <cmath>
+
 #include "codes/matrix/datamatrix/decode/decode.h"
 #include "codes/matrix/datamatrix/second/stages.h"
 #include "codes/matrix/sampling/classification.h"
@@ -12,6 +14,19 @@ bool CanBeDecoded(const GradedSymbol& symbol) {
              ? symbol.ecc == 200 || symbol.ecc == OVRA_CODE_AUTO
              : symbol.ecc != 200 && IsECC000140Size(symbol.rows, symbol.columns);
 }
+
+// How likely random codewords are to be corrected with as many errors and erasures.
+double ChanceOfLuck(const DataMatrixSymbolGeometry& size, const DataMatrixContent& content) {
+  const int errors = content.correctedCodewords, erasures = content.erasedCodewords;
+  double chance = std::ldexp(1, -8 * (size.TotalCheckCodewords() - erasures - 2 * errors));
+  for (int i = 0; i < errors; ++i)
+    chance *= (size.TotalCodewords() - erasures - i) / (256. * (i + 1));
+  return chance;
+}
+
+// One read may try hundreds of matrices. This admits every correction without erasures (two errors
+// of a 10 x 10 have 1.7e-6), and with them all that a symbol of 14 check codewords or more allows.
+constexpr double kMostLuck = 4e-6;
 
 // Decodes modules as they were sampled, and as their mirror images.
 class ModuleDecoder {
@@ -58,15 +73,7 @@ class ModuleDecoder {
     content_ = size_ ? DecodeDataMatrixECC200(*size_, on_.values, doubtful_,
                                               state_.IsOn(OVRA_DATA_MATRIX_GS1))
                      : DecodeDataMatrixECC000140(on_.rows, on_.values, RequestedLevel());
-    return content_ && IsBeyondChance(*content_);
-  }
-
-  // Among the thousands of matrices that one read may try, some pass by luck if erasures leave
-  // fewer check codewords than this unused.
-  bool IsBeyondChance(const DataMatrixContent& content) const {
-    constexpr int kSpareCodewords = 2;
-    const int used = content.erasuresCorrected + 2 * content.correctedCodewords;
-    return content.erasuresCorrected == 0 || used + kSpareCodewords <= size_->TotalCheckCodewords();
+    return content_ && (!size_ || ChanceOfLuck(*size_, *content_) <= kMostLuck);
   }
 
   int RequestedLevel() const {

@@ -59,15 +59,32 @@ TEST(DataMatrixReader, ReadsTheOlderLevelsWithAWrongModule) {
   }
 }
 
-TEST(DataMatrixReader, ErasuresLeaveTwoCodewordsToSpare) {
-  const auto [text, whole] = FillDataMatrix(12, 12);
+TEST(DataMatrixReader, ErasuresCountUnlessLuckCouldHaveDoneAsWell) {
+  struct Case {
+    int side;
+    uint32_t erasures, errors;
+    bool read;
+  };
+  for (const Case& c :
+       {Case{12, 4, 0, true}, Case{12, 4, 1, false}, Case{10, 2, 1, false}, Case{14, 2, 4, true},
+        Case{14, 4, 3, false}, Case{18, 6, 4, true}, Case{20, 8, 5, true}}) {
+    SCOPED_TRACE(testing::Message() << c.side << ": " << c.erasures << " and " << c.errors);
+    auto [text, modules] = FillDataMatrix(c.side, c.side);
+    const std::span<const uint16_t> places = CodewordModules(*FindDataMatrixSize(c.side, c.side));
+    for (const int place : places.first(8 * c.erasures)) modules.ink[place] = 1;
+    for (uint32_t i = 0; i < c.errors; ++i) modules.ink[places[8 * (c.erasures + 2 + i)]] ^= 1;
+    const auto report = DataMatrixReader().Read(DrawSymbol(modules).image);
+    EXPECT_EQ(TextOf(report), c.read ? text : "(not found)");
+    EXPECT_EQ(report->erasures, c.read ? c.erasures : 0);
+  }
+}
+
+TEST(DataMatrixReader, AnErasedZeroUsesUpACheckCodewordToo) {
+  // The first check codeword of this text is 0.
+  SymbolModules modules = EncodeSymbol({BARCODE_DATAMATRIX, "A194", -1, 2});
   const std::span<const uint16_t> places = CodewordModules(*FindDataMatrixSize(12, 12));
-  SymbolModules modules = whole;
-  for (const int place : places.first(4 * 8)) modules.ink[place] = 1;
-  const auto report = DataMatrixReader().Read(DrawSymbol(modules).image);
-  ASSERT_EQ(TextOf(report), text);
-  EXPECT_EQ(report->erasures, 4u);
-  modules.ink[places[6 * 8]] ^= 1;
+  for (const int place : places.last(3 * 8)) modules.ink[place] = 1;
+  modules.ink[places[0]] ^= 1;
   EXPECT_EQ(TextOf(DataMatrixReader().Read(DrawSymbol(modules).image)), "(not found)");
 }
 
