@@ -7,6 +7,7 @@
 #include "gw/colour.h"
 #include "ovra/errors.h"
 #include "platform/services/images/colour_rows.h"
+#include "testing/host.h"
 #include "testing/regions.h"
 
 namespace {
@@ -97,14 +98,14 @@ TEST(ColourPreview, CopiesWhatItDoesNotPaintAndRefusesABadMode) {
   const TestImage image = Halves(0xFF0000, 0x0000FF), preview(OVRA_IMAGE_RGB32);
   HostRegion region(RegionOf({{OVRA_CONTOUR_RECT, {0, 0, 4, 4}}}));
   const ColorPlaneRange all{0, 255}, bright{100, 255};
-  GW_Error_struct error{};
+  HostError error;
   GW_ColorThresholdPreview(image.ref(), preview.ref(), &bright, &all, &all, 7, 0, &error);
   EXPECT_EQ(Words(preview), Words(Halves(7, 0x0000FF)));
   GW_ColorThresholdPreview_v2(image.ref(), preview.ref(), region, &all, &all, &all, 9, 77, &error);
   EXPECT_EQ(Words(preview)[0], 9u);
   EXPECT_EQ(Words(preview)[8], 0xFF0000u);
   GW_ColorThresholdPreview(image.ref(), preview.ref(), &bright, &all, &all, 7, 77, &error);
-  EXPECT_EQ(Status(error.code), kBadColorMode);
+  EXPECT_EQ(error.Take(), kBadColorMode);
 }
 
 TEST(ColourMatch, ScoresEachContourAndDistrustsEmptySpectra) {
