@@ -145,16 +145,24 @@ TEST(CopiedCalibration, ReplacesEitherGeneration) {
 
 TEST(CopiedCalibration, ADefectMapLiesWhereItsMatchDoes) {
   const TestImage simple(OVRA_IMAGE_U8, 100, 100), corrected, map(OVRA_IMAGE_FLOAT, 11, 6);
-  const CalibrationGrid steps = {0.5, 0.5, 0};
+  const TestImage oblong(OVRA_IMAGE_U8, 100, 100), oblongModel(OVRA_IMAGE_U8, 100, 100);
+  const CalibrationGrid steps = {0.5, 0.5, 0}, unequalSteps = {0.5, 0.6, 0};
   const CoordinateSystem system = {{20, 30}, 25, 0};
   ASSERT_TRUE(ovraSetSimpleCalibration(simple, 0, 0, &steps, &system));
   ASSERT_TRUE(ovraCorrectCalibratedImage(corrected, simple, {0}, 0, nullptr));
+  ASSERT_TRUE(ovraSetSimpleCalibration(oblong, 0, 0, &unequalSteps, &system));
+  ASSERT_TRUE(ovraSetSimpleCalibration2(oblongModel, &unequalSteps));
   const PointTriple match = {{{50, 50}, {58, 56}, {55, 60}}},
                     corners = {{{0, 0}, {10, 0}, {10, 5}}};
-  for (const TestImage* image : {&simple, &corrected}) {
+  for (const TestImage* image : {&simple, &corrected, &oblong, &oblongModel}) {
     ASSERT_EQ(CalibrateDefectMap(*image, match, map, corners), kSuccess);
     EXPECT_THAT(RealAt(map, corners[2]), NearPoint(RealWorldOf(*image, match[2])));
   }
+
+  const TestImage tilted = Perspective();
+  const PointTriple unturned = {{{250, 180}, {260, 180}, {260, 185}}};
+  ASSERT_EQ(CalibrateDefectMap(tilted, unturned, map, corners), kSuccess);
+  EXPECT_THAT(RealAt(map, corners[2]), NearPoint(RealWorldOf(tilted, unturned[2])));
 }
 
 TEST(PointConversion, FlagsWhatLiesOutsideOrIsNoNumber) {

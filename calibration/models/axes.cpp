@@ -113,15 +113,18 @@ void PlaceAxesByReferencePoints(CalibrationData& data, std::span<const PointDoub
   ThrowUnless(pixels.size() == 3 && real.size() == 3, kCalibrationTooFewPoints);
   for (const PointDouble& p : pixels) ThrowUnless(data.IsInImage(p), kCalibrationTooFewPoints);
   Mapping& mapping = data.mapping;
-  PointDouble plane[] = {pixels[0], pixels[1], pixels[2]};
-  mapping.FromPixels(plane, Frame::kPlane);
-
-  const uint32_t direct = TurnsLeft(plane) == TurnsLeft(real);
-  const double seen = AngleOfSegment(plane[0], plane[1]), wanted = AngleOfSegment(real[0], real[1]);
-  AxisInfo axis = {{0, 0}, WithinOneTurn(direct ? seen - wanted : seen + wanted), direct};
-  axis.origin = plane[0] - BuildAxisMapping({0, 0}, kUnitScale, axis).Inverse(real[0]);
+  // The transform turns first and scales then, so the turn is found without the scale.
   const PointDouble scale = mapping.HasLearntPlane() ? kUnitScale : data.grid.step;
-  axis.origin = {axis.origin.x / scale.x, axis.origin.y / scale.y};
+  PointDouble from[3], to[3];
+  for (int i = 0; i < 3; ++i) {
+    from[i] = mapping.BeforeAxes(pixels[i]);
+    to[i] = {real[i].x / scale.x, real[i].y / scale.y};
+  }
+
+  const uint32_t direct = TurnsLeft(from) == TurnsLeft(to);
+  const double seen = AngleOfSegment(from[0], from[1]), wanted = AngleOfSegment(to[0], to[1]);
+  AxisInfo axis = {{0, 0}, WithinOneTurn(direct ? seen - wanted : seen + wanted), direct};
+  axis.origin = from[0] - BuildAxisMapping({0, 0}, kUnitScale, axis).Inverse(to[0]);
   mapping.transform = BuildAxisMapping(axis.origin, scale, axis);
 
   axis.origin = mapping.ToPixel({0, 0}, Frame::kRealWorld);

@@ -13,9 +13,13 @@ OVRA_BEGIN
  * Each pixel is the mean of (template - image)^2 over a square of windowSize, 1 to 4096, mirrored
  * at the edges. An even size reaches further right and down. Pixels that the template masks differ
  * by 0. If the template has weights s, a pixel is multiplied by 1 - (s - min s) / max s.
+ * ovraMatchPattern4, which needs its option 200 for this, first takes each side's mean off, so a
+ * change of brightness does not show; one of contrast does.
  *
  * The maps of a calibrated image are calibrated too: a pixel has the real-world position of the
- * place that it shows. */
+ * place that it shows. Under a lens or a tilted plane that holds for an unturned match. A turned
+ * one is exact at the map's pixel (0, 0) and drifts from there, by 10 % of the distance at a tilt
+ * of 17 degrees: correct such an image before the search. */
 OVRA_API int ovraCalculateDefectMap(const GRImage_struct* image, int32_t windowSize,
                                     GRImage_struct* const* defectMaps, int32_t numDefectMaps);
 

@@ -47,7 +47,9 @@ typedef enum FlatFieldRejectionMethod_enum {
 } FlatFieldRejectionMethod_enum;
 
 /* Keeps dark objects, such as print, out of the fit. {1, 1, 2, 32, 32, 0.2} is a good start.
- * Methods 1 and 2 need light that changes much less within a window than the objects stand out. */
+ * Methods 1 and 2 need light that changes much less within a window than the objects stand out,
+ * or its troughs are rejected too. Method 1 keeps objects of less than half the others' contrast.
+ */
 typedef struct FlatFieldRejectionOptions_struct {
   int32_t enabled;
   int32_t method;           /* FlatFieldRejectionMethod_enum */
