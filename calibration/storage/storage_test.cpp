@@ -114,6 +114,23 @@ TEST(StoredCalibration, TheLayoutsAreFixed) {
   EXPECT_EQ(versionAndSize(), std::pair(0x110000, size_t{13 + 25 + 132 + 387 + 6}));
 }
 
+TEST(StoredCalibration, AModelWhoseImageSizeHasGrownIsRefused) {
+  const TestImage image = kSmall.Picture();
+  ASSERT_TRUE(ovraLearnPerspectiveCalibration(image, image, SceneView(kSmall).points()));
+  constexpr std::array<uint8_t, 8> kSize = {80, 0, 0, 0, 60, 0, 0, 0};
+  for (const int highByte : {2, 6}) {
+    StoredAttachments damaged = Stored(image);
+    const auto ownSize = std::ranges::find_end(damaged.objects[0], kSize);
+    ASSERT_FALSE(ownSize.empty());
+    const auto gridSize =
+        std::ranges::find_end(std::span(damaged.objects[0].begin(), ownSize.begin()), kSize);
+    ASSERT_FALSE(gridSize.empty());
+    gridSize[highByte] = 0xFF;
+    EXPECT_EQ(LoadAttachments(TestImage(OVRA_IMAGE_U8, 80, 60), damaged),
+              kCalibrationBadGridRecord);
+  }
+}
+
 TEST(StoredCalibration, DamagedBytesGiveACodeOrSomethingUsable) {
   std::mt19937 random(1);
   for (const TestImage& image : AllKinds()) {

@@ -52,6 +52,13 @@ void CheckTable(const CalibrationData& data) {
     ThrowUnless(p.x < 0 || p.y < 0 || data.IsInImage(p), kCalibrationBadErrorMap);
 }
 
+// A model holds its size twice, and no stored bytes bound the error map that the grid's size asks
+// for. The second size may be 0 for a corrected image.
+void CheckModelSize(const CalibrationGridRecord& grid, Point_struct size) {
+  const bool unset = size.x == 0 && size.y == 0;
+  ThrowUnless(unset || (grid.width <= size.x && grid.height <= size.y), kCalibrationBadGridRecord);
+}
+
 // The two regions between their flags and their masks.
 class StoredRegions {
  public:
@@ -213,6 +220,7 @@ void ExchangeCommonPart(PropertyExchange& exchange, CalibrationData& data) {
 
   data.pixelUnits = exchange.IsVersionBelow(kCameraVersion);
   CheckGrid(data.grid);
+  CheckModelSize(data.grid, size);
   if (data.kind != Kind::kNone) CheckTable(data);
   regions.GiveTo(data);
   data.SetErrors({.map = nullptr, .statistics = errors});
