@@ -60,6 +60,27 @@ TEST(ColourPlanes, ThresholdHistogramsAndLookupAgreeWithThePlanes) {
   }
 }
 
+TEST(ColourEqualize, SpreadsLightnessAloneOrEveryPlane) {
+  const TestImage dim = GeneratedImage<PixelHSL32>(
+      64, 2, [](int x, int) { return std::bit_cast<HSL_struct>(uint32_t(x) * 0x010101); });
+  const TestImage spread(OVRA_IMAGE_HSL32);
+  ASSERT_TRUE(ovraColorEqualize(spread, dim, 0));
+  const std::vector<uint32_t> before = Words(dim), after = Words(spread);
+  for (size_t i = 0; i < before.size(); ++i) {
+    EXPECT_EQ(after[i] >> 8, before[i] >> 8);
+    EXPECT_NEAR(after[i] & 255, 4 * (before[i] & 255), 4);
+  }
+  ASSERT_TRUE(ovraColorEqualize(spread, dim, 1));
+  EXPECT_EQ(Words(spread)[40], (after[40] & 255) * 0x010101);
+}
+
+TEST(ColourBCG, CorrectsEachPlaneByItsOwnParameters) {
+  const TestImage image = Halves(0x808080, 0x808080);
+  const BCGParameters_struct red{200, 45, 1}, green{128, 45, 1}, blue{50, 45, 1};
+  ASSERT_TRUE(ovraColorBCGTransform(image, image, &red, &green, &blue, nullptr));
+  EXPECT_EQ(Words(image)[0], 200u << 16 | 128 << 8 | 50);
+}
+
 TEST(ColourValues, KeepAlphaOnlyInTheSecondVersionAndTakeWhiteZFirst) {
   const TPixColor32_union red{0, 0, 255, 200}, white{255, 255, 255, 0};
   EXPECT_EQ(std::bit_cast<uint32_t>(ovraChangeColorSpace(&red, 0, 1)), 0x0000FF4Cu);

@@ -21,7 +21,8 @@ OVRA_API ColorHistogramResult_struct* ovraColorHistogram(const GRImage_struct* i
                                                          int32_t classCount, int32_t mode,
                                                          const GRImage_struct* mask);
 
-/* All six modes. In the CIE modes any number of classes spans the values that occur. */
+/* All six modes. In the CIE modes any number of classes spans the values that occur. Each class
+ * costs 4 bytes a plane and no limit is set, so bound a count that comes from outside. */
 OVRA_API ColorHistogramResult_struct* ovraColorHistogram2(const GRImage_struct* image,
                                                           int32_t classCount, int32_t mode,
                                                           const WhiteReference* white,
