@@ -76,6 +76,8 @@ inline constexpr GPMMatchOptions kDefaultOptions<GPMMatchOptions>{kDefaultCurveO
                                                                   0.1,
                                                                   0.1};
 
+inline AdvancedSetupDataOption_struct Entry(uint16_t id, double value) { return {id, value}; }
+
 // In the order of the list. An unknown id is kBadLearnSetup or kBadMatchSetup.
 void ApplyOptions(GHTLearnOptions& block, OptionSpan options);
 void ApplyOptions(GPMLearnOptions& block, OptionSpan options);

@@ -1,5 +1,6 @@
 #include "geometricmatching/setup/setups.h"
 
+#include "frame/objects/host_array.h"
 #include "patternmatching/store/parameters.h"
 #include "platform/services/regions/angles.h"
 
@@ -88,6 +89,28 @@ MatchSetup<Block>::MatchSetup(const MatchRequest& request) : subpixel(request.su
   if (!flags.rotation) angleRanges = {{0, 0}};
   if (!flags.scale) scaleRange = {1, 1};
   if (!flags.occlusion) occlusionRange = {0, 0};
+}
+
+template <class Block>
+MatchSetup<Block> MatchSetup<Block>::FromRecords(const GeometricMatchOptions_struct* options,
+                                                 const CurveOptions* curves) {
+  if (!options) return MatchSetup({.curveOptions = curves});
+  ThrowUnless(options->mode <= 7, kBadMatchMode);
+  std::vector<MatchRangeEntry> ranges{
+      {OVRA_RANGE_SCALE, options->minimumScale, options->maximumScale},
+      {OVRA_RANGE_OCCLUSION, options->minimumOcclusion, options->maximumOcclusion}};
+  for (const auto [low, high] : CallerElements(options->angleRanges, options->angleRangeCount))
+    ranges.push_back({OVRA_RANGE_ANGLE, low, high});
+  const auto has = [&](uint32_t bit) { return uint8_t(options->mode & bit); };
+  return MatchSetup({{has(OVRA_GEOMETRIC_ROTATION),
+                      has(OVRA_GEOMETRIC_SCALE),
+                      has(OVRA_GEOMETRIC_OCCLUSION),
+                      {},
+                      0},
+                     options->subpixel != 0,
+                     curves,
+                     /*useLearnCurveOptions=*/false,
+                     ranges});
 }
 
 template <class Block>

@@ -36,6 +36,9 @@ struct MatchRequest {
 template <class Block>
 struct MatchSetup {
   explicit MatchSetup(const MatchRequest& request = {});
+  // Of a C caller; each may be null.
+  static MatchSetup FromRecords(const GeometricMatchOptions_struct* options,
+                                const CurveOptions* curves);
 
   Block options = kDefaultOptions<Block>;
   uint32_t mode = 0;  // GeometricMatchMode_enum

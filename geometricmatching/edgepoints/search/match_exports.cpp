@@ -1,5 +1,6 @@
 #include "frame/calls/export.h"
 #include "geometricmatching/edgepoints/search/search.h"
+#include "geometricmatching/scoring/match_records.h"
 #include "patternmatching/store/parameters.h"
 #include "platform/services/images/pixel_types.h"
 
@@ -10,72 +11,18 @@ namespace {
 
 using Result = CalibratedGeometricMatchResult_struct;
 
-// GW_GeometricMatch as the engines see it.
-struct GeometricMatchRecord {
-  PointFloat position;
-  float angle, scale, score;
-  TypedArray1D<PointFloat> corners;
-  uint32_t contrastReversed;
-  float occlusion, edgeFitScore, edgeProximityScore, correlationScore;
-
-  auto Arrays() { return std::tie(corners); }
-};
-
-static_assert(sizeof(GeometricMatchRecord) == 56 && sizeof(GW_GeometricMatch) == 56);
 static_assert(sizeof(Result) == 116 && sizeof(GHTAdvancedMatchOptions2_struct) == 104);
-
-void CopyAllButCorners(const GeometricMatch& match, auto& record) {
-  record.position = match.position, record.angle = match.angle, record.scale = match.scale;
-  record.score = match.score, record.contrastReversed = match.contrastReversed;
-  record.occlusion = match.occlusion, record.edgeFitScore = match.edgeFitScore;
-  record.edgeProximityScore = match.edgeProximityScore;
-  record.correlationScore = match.correlationScore;
-}
-
-void FillHostMatches(const Matches& matches, GWHandle handle) {
-  const CZRGWArray<GeometricMatchRecord> records(handle);
-  records->Resize(matches.size());
-  for (GeometricMatchRecord* record = records->data(); const GeometricMatch& match : matches) {
-    CopyAllButCorners(match, *record);
-    record++->corners.Assign(match.corners);
-  }
-}
 
 CallerResult<Result> NewResults(const GHTMatches& matches) {
   auto results = NewResult<Result>(matches.pixel.size());
   for (size_t i = 0; i < matches.pixel.size(); ++i) {
-    Result& result = results.get()[i];
-    const GeometricMatch& calibrated = matches.calibrated[i];
-    CopyAllButCorners(matches.pixel[i], result.pixel);
-    std::copy_n(matches.pixel[i].corners.begin(), 4, result.pixel.corners);
-    result.position = calibrated.position, result.angle = calibrated.angle;
-    std::copy_n(calibrated.corners.begin(), 4, result.corners);
+    results.get()[i].pixel = ResultOf(matches.pixel[i]);
+    AddCalibratedMatchFields(matches.calibrated[i], results.get()[i]);
   }
   return results;
 }
 
-GHT_MatchSetupData SetupOf(const GeometricMatchOptions_struct* options,
-                           const CurveOptions* curves) {
-  if (!options) return GHT_MatchSetupData({.curveOptions = curves});
-  ThrowUnless(options->mode <= 7, kBadMatchMode);
-  std::vector<MatchRangeEntry> ranges{
-      {OVRA_RANGE_SCALE, options->minimumScale, options->maximumScale},
-      {OVRA_RANGE_OCCLUSION, options->minimumOcclusion, options->maximumOcclusion}};
-  for (const auto [low, high] : CallerElements(options->angleRanges, options->angleRangeCount))
-    ranges.push_back({OVRA_RANGE_ANGLE, low, high});
-  const auto has = [&](uint32_t bit) { return uint8_t(options->mode & bit); };
-  return GHT_MatchSetupData({{has(OVRA_GEOMETRIC_ROTATION),
-                              has(OVRA_GEOMETRIC_SCALE),
-                              has(OVRA_GEOMETRIC_OCCLUSION),
-                              {},
-                              0},
-                             options->subpixel != 0,
-                             curves,
-                             /*useLearnCurveOptions=*/false,
-                             ranges});
-}
-
-AdvancedSetupDataOption_struct Entry(uint16_t id, double value) { return {id, value}; }
+constexpr auto SetupOf = GHT_MatchSetupData::FromRecords;
 
 OptionList ListOf(const GHTAdvancedMatchOptions_struct* o) {
   if (!o) return {};
