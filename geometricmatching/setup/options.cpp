@@ -193,4 +193,16 @@ void TakeTemplateCurveOptions(CurveOptions& options, uint32_t kept, const CurveO
   options = std::bit_cast<CurveOptions>(words);
 }
 
+void CombineCurveOptions(CurveOptions& a, const CurveOptions& b) {
+  ThrowUnless(a.mode == b.mode, kGeometricExtractionModesDiffer);
+  ThrowUnless(a.filterSize == b.filterSize, kGeometricFilterSizesDiffer);
+  a.edgeThreshold = std::min(a.edgeThreshold, b.edgeThreshold);
+  a.minimumLength = std::min(a.minimumLength, b.minimumLength);
+  a.rowStep = std::min(a.rowStep, b.rowStep);
+  a.columnStep = std::min(a.columnStep, b.columnStep);
+  a.maximumEndGap = std::max(a.maximumEndGap, b.maximumEndGap);
+  a.closedOnly = a.closedOnly && b.closedOnly;
+  a.subpixel = a.subpixel || b.subpixel;
+}
+
 }  // namespace GeometricMatching

@@ -92,5 +92,7 @@ void ExchangeOptions(PropertyExchange& exchange, GPMMatchOptions& block);
 
 // The options whose bit in `kept` is clear become the template's.
 void TakeTemplateCurveOptions(CurveOptions& options, uint32_t kept, const CurveOptions& learnt);
+// Widens `options` so that one extraction serves `other` too. Mode and filter size must agree.
+void CombineCurveOptions(CurveOptions& options, const CurveOptions& other);
 
 }  // namespace GeometricMatching

@@ -45,6 +45,20 @@ bool LiesInOrder(double low, double high, double limit) {
   return low >= 0 && low <= high && high <= limit;
 }
 
+void CheckRanges(const auto& setup) {
+  for (const auto& [low, high] : setup.angleRanges)
+    ThrowUnless(LiesInOrder(low, high, 360), kBadMatchSetup);
+  ThrowUnless(LiesInOrder(setup.scaleRange.first, setup.scaleRange.second, HUGE_VAL),
+              kGeometricBadScaleRange);
+  ThrowUnless(LiesInOrder(setup.occlusionRange.first, setup.occlusionRange.second, 100),
+              kGeometricBadOcclusionRange);
+}
+
+uint32_t ModeOf(bool rotation, bool scale, bool occlusion) {
+  return rotation * OVRA_GEOMETRIC_ROTATION + scale * OVRA_GEOMETRIC_SCALE +
+         occlusion * OVRA_GEOMETRIC_OCCLUSION;
+}
+
 }  // namespace
 
 template <class Block>
@@ -84,8 +98,8 @@ MatchSetup<Block>::MatchSetup(const MatchRequest& request) : subpixel(request.su
     }
   }
   const SearchStrategyFlags& flags = request.flags;
-  mode = bool(flags.rotation) * OVRA_GEOMETRIC_ROTATION + bool(flags.scale) * OVRA_GEOMETRIC_SCALE +
-         bool(flags.occlusion) * OVRA_GEOMETRIC_OCCLUSION + bool(flags.fourthMode) * kFourthMode;
+  mode =
+      ModeOf(flags.rotation, flags.scale, flags.occlusion) + (flags.fourthMode ? kFourthMode : 0);
   if (!flags.rotation) angleRanges = {{0, 0}};
   if (!flags.scale) scaleRange = {1, 1};
   if (!flags.occlusion) occlusionRange = {0, 0};
@@ -131,17 +145,36 @@ void MatchSetup<Block>::Exchange(PropertyExchange& exchange) {
   ExchangeOptions(exchange, options);
   exchange(mode, subpixel, curveOptionsSetMask, angleRanges, scaleRange, occlusionRange);
   if (exchange.IsVersionAtLeast(kWithAdvancedOptions)) exchange(formatVersion, advancedOptions);
-  for (const auto& [low, high] : angleRanges)
-    ThrowUnless(LiesInOrder(low, high, 360), kBadMatchSetup);
-  ThrowUnless(LiesInOrder(scaleRange.first, scaleRange.second, HUGE_VAL), kGeometricBadScaleRange);
-  ThrowUnless(LiesInOrder(occlusionRange.first, occlusionRange.second, 100),
-              kGeometricBadOcclusionRange);
+  CheckRanges(*this);
 }
 
 template struct LearnSetup<GHTLearnOptions>;
 template struct LearnSetup<GPMLearnOptions>;
 template struct MatchSetup<GHTMatchOptions>;
 template struct MatchSetup<GPMMatchOptions>;
+
+void CheckMatchLimits(int32_t matchCount, float minScore) {
+  ThrowUnless(matchCount >= 1, kBadMatchCount);
+  ThrowUnless(minScore >= 0 && minScore <= 1000, kBadMinMatchScore);
+}
+
+MatchOptions::MatchOptions(GPM_MatchSetupData setup, int32_t count, float leastScore)
+    : GPM_MatchSetupData(std::move(setup)), matchCount(count), minScore(leastScore) {
+  CheckMatchLimits(matchCount, minScore);
+}
+
+void MatchOptions::Exchange(PropertyExchange& exchange) {
+  bool rotation = RotationInvariant(), scale = ScaleInvariant(), occlusion = OcclusionInvariant();
+  uint8_t reservedMode = 0;
+  uint32_t reservedValue = 0;
+  exchange(matchCount, minScore);
+  ExchangeOptions(exchange, options);
+  exchange(angleRanges, scaleRange, occlusionRange, reservedMode, rotation, scale, occlusion,
+           reservedValue, subpixel, curveOptionsSetMask);
+  if (exchange.IsLoading()) mode = ModeOf(rotation, scale, occlusion);
+  CheckMatchLimits(matchCount, minScore);
+  CheckRanges(*this);
+}
 
 }  // namespace GeometricMatching
 

@@ -66,6 +66,19 @@ using GPMLearnSetup = LearnSetup<GPMLearnOptions>;
 using GHT_MatchSetupData = MatchSetup<GHTMatchOptions>;
 using GPM_MatchSetupData = MatchSetup<GPMMatchOptions>;
 
+void CheckMatchLimits(int32_t matchCount, float minScore);
+
+// What one feature-based match is asked for. Sets of templates store it with each template.
+struct MatchOptions : GPM_MatchSetupData {
+  MatchOptions() = default;
+  MatchOptions(GPM_MatchSetupData setup, int32_t count, float leastScore);
+
+  int32_t matchCount = 1;
+  float minScore = 800;
+
+  void Exchange(PropertyExchange& exchange);
+};
+
 // No bytes stand for the defaults.
 template <class Setup>
 Setup LoadSetup(SetupSpan bytes) {

@@ -1,5 +1,6 @@
 #include "geometricmatching/setup/setups.h"
 
+#include "geometricmatching/scoring/match.h"
 #include "testing/checks.h"
 
 using namespace GeometricMatching;
@@ -67,6 +68,35 @@ TEST(GeometricSetups, AreParsedBackAndChecked) {
   EXPECT_EQ(StatusOf([&] { LoadSetup<GHTLearnSetup>(bytes); }), kNotALearnSetup);
   bytes[125] = 3;  // the search mode
   EXPECT_EQ(StatusOf([&] { LoadSetup<GHT_MatchSetupData>(bytes); }), kBadSearchStrategy);
+}
+
+TEST(GeometricSetups, MatchOptionsKeepTheirStoredForm) {
+  const MatchRangeEntry range{OVRA_RANGE_ANGLE, -10, 10};
+  MatchOptions saved(GPM_MatchSetupData({.flags = {1, 0, 1, {}, 0}, .ranges = {&range, 1}}), 3,
+                     650);
+  SetupBytes bytes = Lumeno::SaveToBytes(saved);
+  ASSERT_EQ(bytes.size(), 147u + 2 * 8);
+  MatchOptions loaded = LoadSetup<MatchOptions>(bytes);
+  EXPECT_EQ(loaded.mode, saved.mode);
+  EXPECT_EQ(Lumeno::SaveToBytes(loaded), bytes);
+  bytes[0] = 0;
+  EXPECT_EQ(StatusOf([&] { LoadSetup<MatchOptions>(bytes); }), kBadMatchCount);
+}
+
+TEST(GeometricSetups, CombinedCurveOptionsServeBoth) {
+  using Words = std::array<int32_t, kCurveOptionCount>;
+  CurveOptions a{0, 75, 1, 20, 15, 9, 10, 1, 0}, b{0, 40, 1, 25, 7, 15, 12, 0, 1};
+  CombineCurveOptions(a, b);
+  EXPECT_EQ(std::bit_cast<Words>(a), (Words{0, 40, 1, 20, 7, 9, 12, 0, 1}));
+  b.filterSize = 0;
+  EXPECT_EQ(StatusOf([&] { CombineCurveOptions(a, b); }), kGeometricFilterSizesDiffer);
+}
+
+TEST(GeometricAngles, RangesLieOnTheCircle) {
+  EXPECT_TRUE(AngleInRange(6.15f, 0, 6, 0.2f));
+  EXPECT_TRUE(AngleInRange(-0.05f, 0, 1, 0.1f));
+  EXPECT_TRUE(AngleInRange(3, 0, float(kTwoPi), 0));
+  EXPECT_FALSE(AngleInRange(1.15f, 0, 1, 0.1f));
 }
 
 }  // namespace

@@ -103,8 +103,7 @@ GHTMatches MatchGHTTemplate(const GRImage_struct* image, const GRImage_struct* t
                             const ROI_struct* roi) {
   if (setup.formatVersion >= setup.kWithAdvancedOptions)
     setup.Apply(PMParameters::GetTemplateAndAdvancedOptions(templateImage, setup.advancedOptions));
-  ThrowUnless(matchCount >= 1, kBadMatchCount);
-  ThrowUnless(minimumScore >= 0 && minimumScore <= 1000, kBadMinMatchScore);
+  CheckMatchLimits(matchCount, minimumScore);
   if (!setup.RotationInvariant()) setup.angleRanges = {{0, 0}};
   if (!setup.ScaleInvariant()) setup.scaleRange = {1, 1};
   if (setup.angleRanges.empty()) setup.angleRanges = {{0, 360}};
