@@ -40,6 +40,7 @@
 #include "ovra/fits.h"
 #include "ovra/flat_field.h"
 #include "ovra/frequency.h"
+#include "ovra/geometric_features.h"
 #include "ovra/geometric_match.h"
 #include "ovra/image_strings.h"
 #include "ovra/images.h"

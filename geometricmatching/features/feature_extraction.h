@@ -1,0 +1,24 @@
+// Makes the features of the curves in a FeatureContainers.
+#pragma once
+
+#include "geometricmatching/features/containers.h"
+#include "geometricmatching/features/extraction_options.h"
+
+namespace GeometricMatching {
+
+// Shorter curves are only tried as circles and arcs.
+inline constexpr size_t kMinimumCurvePoints = 60;
+
+// What each curve yields alone, from those of at least `leastPoints`. When learning that includes
+// parallel lines, rectangles and legs. Curves under `minimumCurvePoints` are not segmented.
+void ExtractCurveFeatures(FeatureContainers& features, const ExtractionOptionsTable& table,
+                          size_t leastPoints = 0, size_t minimumCurvePoints = kMinimumCurvePoints);
+
+// A template leaves out shorter curves.
+inline constexpr size_t kLeastTemplateCurvePoints = 30;
+
+// All kinds.
+void BuildTemplateFeatures(FeatureContainers& features, const LearnOptions& options);
+void BuildTargetFeatures(FeatureContainers& features, const ExtractionOptionsTable& table);
+
+}  // namespace GeometricMatching

@@ -1,0 +1,37 @@
+// Makes the linear features of segmented curves. Each extraction appends to the list of its kind,
+// and does nothing when the table has no entry for that kind.
+#pragma once
+
+#include "geometricmatching/features/containers.h"
+#include "geometricmatching/features/extraction_options.h"
+
+namespace GeometricMatching {
+
+void ExtractLines(const ModelCurve& curve, FeatureContainers& features,
+                  const ExtractionOptionsTable& table);
+// Of the lines from `firstLine` on.
+void RemoveLinesOnArcs(std::vector<Line>& lines, size_t firstLine, std::span<const Circle> circles,
+                       std::span<const ConstCurve> arcs);
+void SuppressDuplicateLines(std::span<Line> lines);
+bool IsSalientLine(const Line& line);
+
+// Within one curve, between different curves, and between any.
+void ExtractParallelLines(const ModelCurve& curve, FeatureContainers& features,
+                          const ExtractionOptionsTable& table);
+void ExtractParallelLinesAcrossCurves(FeatureContainers& features,
+                                      const ExtractionOptionsTable& table);
+void ExtractParallelLinesByAngle(FeatureContainers& features, const ExtractionOptionsTable& table);
+void ExtractPairsOfParallelLines(FeatureContainers& features, const ExtractionOptionsTable& table);
+
+// Both read the parallel lines from `firstPair` on.
+void ExtractRectangles(FeatureContainers& features, size_t firstPair,
+                       const ExtractionOptionsTable& table);
+void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstPair,
+                            const ExtractionOptionsTable& table);
+
+void ExtractVirtualRectangles(FeatureContainers& features, const ExtractionOptionsTable& table);
+void RemoveDuplicateRectangles(std::vector<Rectangle>& rectangles);
+// The crossing segment may belong to any curve.
+void ExtractLegsByDirection(FeatureContainers& features, const ExtractionOptionsTable& table);
+
+}  // namespace GeometricMatching

@@ -1,0 +1,19 @@
+// Cuts a curve into straight segments.
+#pragma once
+
+#include "geometricmatching/features/corner.h"
+
+namespace GeometricMatching {
+
+struct PolylineExtractionOptions {
+  int32_t minLength = 2;  // of a segment
+  int32_t tolerance = 2;  // how far points may lie from their segment
+  // Also merges segments whose flat joint lies within 3 pixels of their common chord.
+  bool mergeNearStraight = false;
+};
+
+// Fills the curve's segments, once, and appends the corners between them in their order.
+void ExtractPolylineSegments(ModelCurve& curve, const PolylineExtractionOptions& options,
+                             std::vector<Corner>& corners);
+
+}  // namespace GeometricMatching
