@@ -28,9 +28,6 @@ inline double UndirectedRadians(double angle) {
 // As callers get it: degrees in [0, 360), counter-clockwise.
 inline double ReportedRotation(double angle) { return ToDegrees(PositiveRadians(kTwoPi - angle)); }
 
-// Whether the angle lies from low - tolerance to high + tolerance, which may pass through 0.
-bool AngleInRange(float angle, float low, float high, float tolerance);
-
 // Bit k stands for the directions within half a degree of k degrees.
 using AngleMask = std::bitset<360>;
 

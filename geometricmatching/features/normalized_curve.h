@@ -10,7 +10,6 @@ namespace GeometricMatching {
 
 // `count` points at equal steps from the first point to the last; both need at least one.
 std::vector<PointDouble> EquidistantPoints(std::span<const PointDouble> source, size_t count);
-PointDouble CentroidOf(std::span<const PointDouble> points);
 
 struct NormalizedCurve {
   NormalizedCurve(std::span<const PointDouble> source, size_t count);

@@ -163,6 +163,12 @@ MatchOptions::MatchOptions(GPM_MatchSetupData setup, int32_t count, float leastS
   CheckMatchLimits(matchCount, minScore);
 }
 
+void MatchOptions::SetLearnOptions(const LearnOptions& learnt) {
+  learnOptions = learnt;
+  TakeTemplateCurveOptions(options.curveOptions, std::exchange(curveOptionsSetMask, UINT32_MAX),
+                           learnt.block.curveOptions);
+}
+
 void MatchOptions::Exchange(PropertyExchange& exchange) {
   bool rotation = RotationInvariant(), scale = ScaleInvariant(), occlusion = OcclusionInvariant();
   uint8_t reservedMode = 0;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "geometricmatching/setup/options.h"
+#include "platform/services/regions/angles.h"
 
 namespace GeometricMatching {
 
@@ -68,6 +69,22 @@ using GPM_MatchSetupData = MatchSetup<GPMMatchOptions>;
 
 void CheckMatchLimits(int32_t matchCount, float minScore);
 
+struct KindSwitches {
+  bool circles = true, arcs = true, closedCurves = true, legs = true, lines = true;
+  bool pairsOfParallelLines = true, parallelLines = true, rectangles = true;
+
+  static constexpr KindSwitches None() { return {0, 0, 0, 0, 0, 0, 0, 0}; }
+};
+
+// Only the block is stored with a template. There `option9` is the least size of legs and
+// rectangles, `option10` their least aspect ratio, `option11` the least size of circles and arcs
+// and `option12` the least length of lines.
+struct LearnOptions {
+  GPMLearnOptions block = kDefaultOptions<GPMLearnOptions>;
+  double minimumSeparation = 5;  // of parallel lines
+  KindSwitches kinds{};
+};
+
 // What one feature-based match is asked for. Sets of templates store it with each template.
 struct MatchOptions : GPM_MatchSetupData {
   MatchOptions() = default;
@@ -75,7 +92,17 @@ struct MatchOptions : GPM_MatchSetupData {
 
   int32_t matchCount = 1;
   float minScore = 800;
+  // None of these is stored.
+  LearnOptions learnOptions{};       // the template's
+  bool curveProcessingFlag = false;  // PolylineExtractionOptions::mergeNearStraight
+  double parallelLinesAngleTolerance = ToRadians(10);
+  double rectangleAngleTolerance = ToRadians(7.5);
+  double rectangleSideRatio = 0.8;
+  bool rectangleOcclusionFlag = true;
+  double circleRatioThreshold = 0.7, rectangleRatioThreshold = 0.5;
 
+  // Also takes the curve options that the caller has not set.
+  void SetLearnOptions(const LearnOptions& learnt);
   void Exchange(PropertyExchange& exchange);
 };
 
