@@ -1,6 +1,9 @@
 #include "geometricmatching/curves/curve_extraction.h"
 
+#include <cstring>
+
 #include "frame/objects/image_holder.h"
+#include "frame/parallel.h"
 #include "geometricmatching/curves/edge_tracing.h"
 #include "geometricmatching/curves/edit_masks.h"
 #include "operators/access/percentile_stretch.h"
@@ -60,6 +63,15 @@ TraceMap MapOf(const RectBounds& area, const ROI_struct* roi) {
   return map;
 }
 
+// 1 where the central differences reach the threshold, for `count` pixels of a row.
+KERNEL void FlagStrongPixels(GreyPlane pixels, Point_struct first, int count, int distance,
+                             int32_t threshold, uint8_t* flags) {
+  const GreyPlane row = pixels.part(first.x, first.y, count, 1);
+  LANES for (int x = 0; x < count; ++x) flags[x] =
+      CentralDifferenceMagnitude(row, {x, 0}, distance) >= threshold;
+}
+
+// Gives curves of whole pixels.
 class CurveExtractor {
  public:
   // `roi` is null or has one contour.
@@ -72,14 +84,11 @@ class CurveExtractor {
         seedThreshold_(SquaredThreshold(options.edgeThreshold)),
         field_(pixels, border, FilterOf(options)),
         tracer_{field_, TraceThreshold(options), options.maximumEndGap},
-        map_(MapOf(area, roi)) {
-    if (options.mode == OVRA_CURVES_BAND)
-      corridor_.emplace(map_).Replace(Mark::kFree, Mark::kTaken);
-  }
+        map_(MapOf(area, roi)) {}
 
   std::vector<ModelCurve> FromGrid() {
-    ScanGrid(1, options_.rowStep);
-    ScanGrid(options_.columnStep, 1);
+    ScanRows();
+    ScanColumns();
     return std::move(curves_);
   }
 
@@ -94,13 +103,27 @@ class CurveExtractor {
   }
 
  private:
-  // The pixels at multiples of the steps.
-  void ScanGrid(int stepX, int stepY) {
+  void ScanRows() {
+    const int step = options_.rowStep, width = seeds_.right - seeds_.left;
+    if (width <= 0) return;
+    std::vector<uint8_t> strong(width + 1, 1);  // the last one ends the search
+    const auto next = [&](int from) {
+      return int(static_cast<uint8_t*>(std::memchr(&strong[from], 1, width + 1 - from)) -
+                 strong.data());
+    };
+    for (int y = DivideRoundingUp(seeds_.top, step) * step; y < seeds_.bottom; y += step) {
+      FlagStrongPixels(pixels_, {seeds_.left, y}, width, seedDistance_, seedThreshold_,
+                       strong.data());
+      for (int i = next(0); i < width; i = next(i + 1)) TraceFromSeed({seeds_.left + i, y});
+    }
+  }
+
+  void ScanColumns() {
     const GreyPlane pixels = pixels_;
     const int distance = seedDistance_, threshold = seedThreshold_, right = seeds_.right;
-    const int left = DivideRoundingUp(seeds_.left, stepX) * stepX;
-    for (int y = DivideRoundingUp(seeds_.top, stepY) * stepY; y < seeds_.bottom; y += stepY) {
-      for (int x = left; x < right; x += stepX) {
+    const int step = options_.columnStep, left = DivideRoundingUp(seeds_.left, step) * step;
+    for (int y = seeds_.top; y < seeds_.bottom; ++y) {
+      for (int x = left; x < right; x += step) {
         if (CentralDifferenceMagnitude(pixels, {x, y}, distance) >= threshold) [[unlikely]]
           TraceFromSeed({x, y});
       }
@@ -118,7 +141,7 @@ class CurveExtractor {
 
   void TraceFromSeed(Point_struct seed) {
     if (!IsClear(seed) || field_.At(seed) < tracer_.threshold) return;
-    corridor_ ? TraceBand(seed) : TraceEdge(seed);
+    options_.mode == OVRA_CURVES_BAND ? TraceBand(seed) : TraceEdge(seed);
   }
 
   // A short chain is given up, so that other traces can pass through it.
@@ -138,7 +161,7 @@ class CurveExtractor {
     tracer_.TraceBandBoundary(map_, start, chain_);
     map_.MarkPixels(chain_.pixels, Mark::kFree);
     if (!IsLongEnough()) return;
-    tracer_.RetraceInCorridor(*corridor_, chain_);
+    tracer_.RetraceInCorridor(map_, chain_);
     if (!IsLongEnough()) return map_.MarkPixels(chain_.pixels, Mark::kFree);
     EmitCurves();
     map_.MarkBlocks(chain_.pixels, Mark::kTaken);
@@ -148,7 +171,7 @@ class CurveExtractor {
     SplitChainAtJunctions(
         chain_, options_.minimumLength, [&](std::span<const Point_struct> piece, bool closed) {
           if (closed || !options_.closedOnly)
-            curves_.push_back(CurveOfPixels(pixels_, piece, closed, options_.subpixel));
+            curves_.push_back(CurveOfPixels(pixels_, piece, closed, /*subpixel=*/false));
         });
   }
 
@@ -162,17 +185,29 @@ class CurveExtractor {
   GradientField field_;
   EdgeTracer tracer_;
   TraceMap map_;
-  std::optional<TraceMap> corridor_;  // in band mode
   EdgeChain chain_;
   Point_struct failedStart_ = kNowhere;  // the next seeds tend to climb to the same pixel
   std::vector<ModelCurve> curves_;
 };
 
+// Traces depend on those before them; this, the larger half of the work, does not.
+void LocateEdges(GreyPlane pixels, std::span<ModelCurve> curves) {
+  if (curves.empty()) return;
+  constexpr size_t kWorkOfAPoint = 256;
+  size_t points = 0;
+  for (const ModelCurve& curve : curves) points += curve.points.size();
+  ParallelRows(int(curves.size()), kWorkOfAPoint * points / curves.size(), [&](int begin, int end) {
+    for (ModelCurve& curve : curves.subspan(begin, end - begin)) MoveOntoEdge(pixels, curve.points);
+  });
+}
+
 std::vector<ModelCurve> TraceCurves(GreyPlane pixels, int border, const CurveOptions& options,
                                     const CurveSearch& search, const ROI_struct* roi) {
   CurveExtractor extractor(pixels, border, options, TraceArea(pixels, options, search.pad, roi),
                            roi);
-  return search.seeds ? extractor.FromSeeds(*search.seeds) : extractor.FromGrid();
+  auto curves = search.seeds ? extractor.FromSeeds(*search.seeds) : extractor.FromGrid();
+  if (options.subpixel) LocateEdges(pixels, curves);
+  return curves;
 }
 
 std::vector<ModelCurve> TraceEditedCurves(GreyPlane pixels, GreyPlane edit,

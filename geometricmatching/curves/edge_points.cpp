@@ -63,6 +63,11 @@ PointDouble LocateEdgeAlongGradient(GreyPlane pixels, Point_struct at, bool chec
   return std::abs(shift) <= 1 ? centre + shift * downhill : centre;
 }
 
+void MoveOntoEdge(GreyPlane pixels, std::span<PointDouble> points) {
+  for (PointDouble& p : points)
+    p = LocateEdgeAlongGradient(pixels, {int(p.x), int(p.y)}, /*checkBorder=*/false);
+}
+
 std::optional<int32_t> SobelGradientAtPoint(GreyPlane pixels, PointDouble point) {
   if (!(point.x >= 1 && point.y >= 1 && point.x < pixels.width - 1 && point.y < pixels.height - 1))
     return std::nullopt;
@@ -80,8 +85,7 @@ ModelCurve CurveOfPixels(GreyPlane pixels, std::span<const Point_struct> chain, 
   ModelCurve curve{std::vector<PointDouble>(chain.size()), closed};
   std::ranges::transform(chain, curve.points.begin(), PixelCentre);
   curve.strength = ComputeEdgeStrength(pixels, curve.points);
-  for (size_t i = 0; subpixel && i < chain.size(); ++i)
-    curve.points[i] = LocateEdgeAlongGradient(pixels, chain[i], /*checkBorder=*/false);
+  if (subpixel) MoveOntoEdge(pixels, curve.points);
   return curve;
 }
 

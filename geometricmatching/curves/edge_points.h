@@ -11,7 +11,8 @@ namespace GeometricMatching {
 using GreyPlane = Plane<const uint8_t>;
 
 // The squared gradient from the pixels `distance` to either side, which must exist.
-inline int32_t CentralDifferenceMagnitude(GreyPlane pixels, Point_struct at, int distance = 2) {
+KERNEL_INLINE int32_t CentralDifferenceMagnitude(GreyPlane pixels, Point_struct at,
+                                                 int distance = 2) {
   const uint8_t* p = &pixels(at.x, at.y);
   const int dx = p[distance] - p[-distance];
   const int dy = p[distance * pixels.step] - p[-distance * pixels.step];
@@ -25,6 +26,9 @@ EdgeStrengths ComputeEdgeStrength(GreyPlane pixels, std::span<const PointDouble>
 // a pixel away. Without `checkBorder` the pixels up to 3 away must exist; with it any point will
 // do.
 PointDouble LocateEdgeAlongGradient(GreyPlane pixels, Point_struct at, bool checkBorder);
+
+// The same for each of these whole pixels, without the check.
+void MoveOntoEdge(GreyPlane pixels, std::span<PointDouble> points);
 
 // Whole degrees, 0 to 360, at the truncated point: 0 when it grows brighter upwards, 90 to the
 // left. Nothing on the outermost pixels and beyond.

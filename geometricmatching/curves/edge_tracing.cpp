@@ -13,13 +13,16 @@ constexpr auto kWindowSteps = [] {
   return steps;
 }();
 
-// A guide tells a trace where to go: First and Next give a heading or kNoHeading.
+// A guide tells a trace where to go: First and Next give a heading or kNoHeading, and the trace
+// enters the pixels marked kOpen.
 
-// Along the greatest magnitudes. Within a corridor it shuns what is taken and stops before what is
-// blocked; without one it does not look at the marks.
+// Along the greatest magnitudes. Within a corridor it shuns what is outside and stops before what
+// is blocked; without one it does not look at the marks.
 template <bool kInCorridor>
 class RidgeGuide {
  public:
+  static constexpr Mark kOpen = kInCorridor ? Mark::kCorridor : Mark::kFree;
+
   RidgeGuide(GradientField& field, const TraceMap& map, int32_t threshold)
       : field_(field),
         map_(map),
@@ -32,7 +35,7 @@ class RidgeGuide {
     Heading best = kNoHeading;
     int32_t bestSum = 0;
     for (Heading h = 0; h < kHeadings; ++h) {
-      if (kInCorridor && map_[Stepped(at, h)] != Mark::kFree) continue;
+      if (kInCorridor && map_[Stepped(at, h)] != kOpen) continue;
       int32_t sum = 0;
       for (const int turn : {-1, 0, 1})
         sum += AtLeast(centre[kWindowSteps[h] + kWindowSteps[Turned(h, turn)]]);
@@ -76,7 +79,7 @@ class RidgeGuide {
 
   // The weighted mean of that neighbour and the three pixels beyond it.
   KERNEL_INLINE int32_t Score(const int32_t* centre, Point_struct at, Heading h) const {
-    if (kInCorridor && map_[Stepped(at, h)] == Mark::kTaken) return -1;
+    if (kInCorridor && map_[Stepped(at, h)] < kOpen) return -1;
     const int32_t* next = centre + kWindowSteps[h];
     const int32_t own = Above(*next);
     if (strict_ && own == 0) return 0;
@@ -95,6 +98,8 @@ class RidgeGuide {
 // Along the rim of the band of magnitudes above the threshold, with the outside on one side.
 class BandGuide {
  public:
+  static constexpr Mark kOpen = Mark::kFree;
+
   BandGuide(GradientField& field, int32_t threshold) : field_(field), threshold_(threshold) {}
 
   Heading First(Point_struct at) {
@@ -131,7 +136,7 @@ class BandGuide {
 
 struct Stop {
   Point_struct at;
-  Mark met;  // kFree: the edge faded out at the last pixel
+  Mark met;  // kFree too where the edge faded out at the last pixel
 
   bool IsLoop() const { return met == Mark::kForward || met == Mark::kBackward; }
 };
@@ -143,7 +148,7 @@ Stop TraceHalf(Guide guide, TraceMap& map, Point_struct at, Heading heading, Hea
   while (heading != kNoHeading) {
     at = Stepped(at, heading);
     Mark& mark = map[at];
-    if (mark != Mark::kFree) return {at, mark};
+    if (mark != Guide::kOpen) return {at, mark};
     mark = half;
     pixels.push_back({at.x, at.y});
     const Heading next = guide.Next(at, heading, previous);
@@ -248,12 +253,11 @@ void EdgeTracer::TraceBandBoundary(TraceMap& map, Point_struct start, EdgeChain&
   TraceEdgeChain(BandGuide(field, threshold), map, start, maximumEndGap, chain);
 }
 
-void EdgeTracer::RetraceInCorridor(TraceMap& corridor, EdgeChain& chain) const {
-  const std::vector<Point_struct> path = chain.pixels;
-  corridor.MarkBlocks(path, Mark::kFree);
-  TraceEdgeChain(RidgeGuide<true>(field, corridor, threshold / 2), corridor,
-                 StrongestPixelNear(field, corridor, path.front()), maximumEndGap, chain);
-  corridor.MarkBlocks(path, Mark::kTaken);
+void EdgeTracer::RetraceInCorridor(TraceMap& map, EdgeChain& chain) const {
+  const Point_struct start = StrongestPixelNear(field, map, chain.pixels.front());
+  map.OpenCorridor(chain.pixels);
+  TraceEdgeChain(RidgeGuide<true>(field, map, threshold / 2), map, start, maximumEndGap, chain);
+  map.CloseCorridor();
 }
 
 void SplitChainAtJunctions(const EdgeChain& chain, int32_t minimumLength,

@@ -29,9 +29,9 @@ struct EdgeTracer {
   void TraceRidge(TraceMap& map, Point_struct start, EdgeChain& chain) const;
   void TraceBandBoundary(TraceMap& map, Point_struct start, EdgeChain& chain) const;
 
-  // Replaces `chain` by the ridge within 2 pixels of it, down to half the threshold. All of
-  // `corridor` is taken or blocked, before and after.
-  void RetraceInCorridor(TraceMap& corridor, EdgeChain& chain) const;
+  // Replaces `chain`, which is not marked, by the ridge within 2 pixels of it, down to half the
+  // threshold. That may cross finished chains. The map ends as it was.
+  void RetraceInCorridor(TraceMap& map, EdgeChain& chain) const;
 };
 
 // Hands on the loops of a chain and the open piece beside or between them, or else the whole chain,

@@ -44,6 +44,19 @@ TEST(EdgeTracing, TakesTheSamePathsAsEver) {
   }
 }
 
+TEST(EdgeTracingThreads, SubPixelPointsDoNotDependOnTheCores) {
+  const TestImage image = RandomImage<PixelU8>(200, 200);
+  const auto points = [&](uint32_t cores) {
+    const ScopedCores scope(cores);
+    std::vector<PointDouble> all;
+    for (const ModelCurve& curve : ExtractEdgeCurves(image, {0, 20, 0, 3, 3, 3, 3, 0, 1}))
+      all.insert(all.end(), curve.points.begin(), curve.points.end());
+    return all;
+  };
+  ASSERT_GT(points(1).size(), 5000u);  // enough to be spread
+  EXPECT_TRUE(points(3) == points(1));
+}
+
 // The window of magnitudes is larger than these images.
 TEST(EdgeTracing, ReadsNothingBeyondSmallImages) {
   for (const int side : {9, 19, 20, 21}) {

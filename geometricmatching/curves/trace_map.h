@@ -1,8 +1,8 @@
 // Which pixels a trace may enter.
 #pragma once
 
-#include <algorithm>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "ovra/types.h"
@@ -11,7 +11,8 @@ namespace GeometricMatching {
 
 enum class Mark : uint8_t {
   kFree,
-  kTaken,     // by a finished chain; or outside the corridor
+  kTaken,     // by a finished chain
+  kCorridor,  // where a second trace may go
   kForward,   // the first half of the chain being traced
   kBackward,  // its second half
   kBlocked    // outside the region, or too near the edge of the image
@@ -31,24 +32,45 @@ class TraceMap {
   Mark& operator[](Point_struct at) { return marks_[origin_ + at.y * step_ + at.x]; }
   Mark operator[](Point_struct at) const { return marks_[origin_ + at.y * step_ + at.x]; }
 
-  void Replace(Mark from, Mark to) { std::ranges::replace(marks_, from, to); }
-
   void MarkPixels(std::span<const Point_struct> pixels, Mark mark) {
     for (const Point_struct pixel : pixels) (*this)[pixel] = mark;
   }
-  // All within kMargin of the pixels that is not blocked.
+  // All within kMargin of a chain of neighbouring pixels that is not blocked.
   void MarkBlocks(std::span<const Point_struct> pixels, Mark mark) {
-    for (const auto [x, y] : pixels) {
-      for (int dy = -kMargin; dy <= kMargin; ++dy) {
-        for (Mark& old : std::span(&(*this)[{x - kMargin, y + dy}], 2 * kMargin + 1))
-          old = old == Mark::kBlocked ? old : mark;
-      }
-    }
+    ForEachAround(pixels, [mark](Mark& old) { old = old == Mark::kBlocked ? old : mark; });
+  }
+
+  // The same with kCorridor, until closing brings back what was there.
+  void OpenCorridor(std::span<const Point_struct> pixels) {
+    ForEachAround(pixels, [this](Mark& old) {
+      if (old <= Mark::kTaken) covered_.emplace_back(&old, std::exchange(old, Mark::kCorridor));
+    });
+  }
+  void CloseCorridor() {
+    for (const auto& [place, old] : covered_) *place = old;
+    covered_.clear();
   }
 
  private:
+  // A step to the next pixel brings at most two new sides of its block.
+  void ForEachAround(std::span<const Point_struct> pixels, auto visit) {
+    const auto line = [&](Point_struct first, ptrdiff_t stride) {
+      Mark* mark = &(*this)[first];
+      for (int i = 0; i <= 2 * kMargin; ++i) visit(mark[i * stride]);
+    };
+    if (pixels.empty()) return;
+    Point_struct last = pixels.front();
+    for (int dy = -kMargin; dy <= kMargin; ++dy) line({last.x - kMargin, last.y + dy}, 1);
+    for (const Point_struct at : pixels) {
+      line({at.x > last.x ? at.x + kMargin : at.x - kMargin, at.y - kMargin}, step_);
+      line({at.x - kMargin, at.y > last.y ? at.y + kMargin : at.y - kMargin}, 1);
+      last = at;
+    }
+  }
+
   ptrdiff_t step_, origin_;
   std::vector<Mark> marks_;
+  std::vector<std::pair<Mark*, Mark>> covered_;  // by the corridor
 };
 
 }  // namespace GeometricMatching
