@@ -10,7 +10,8 @@
  * is taken from the resulting polygons; the hull's perimeter is exact. Counts and what is marked
  * (p) stay in pixels.
  *
- * Angles are degrees from the x axis towards falling y: counter-clockwise on the screen. */
+ * Angles are degrees from the x axis towards falling y: in pixels counter-clockwise on the screen,
+ * and clockwise under a calibration whose y axis points up. */
 #pragma once
 
 typedef enum ParticleMeasurement_enum {

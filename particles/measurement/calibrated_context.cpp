@@ -8,18 +8,6 @@ namespace {
 
 using Polygon = std::span<const PointDouble>;  // its first point comes again at the end
 
-// Whether the real world shows a turn of the pixel grid the other way round.
-bool IsMirrored(const ImageCalibrationView& view) {
-  PointDouble triangle[] = {{0, 0}, {1, 1}, {0, 1}};  // clockwise on the screen
-  if (view.IsNonLinear()) {
-    constexpr double kSide = 5;
-    const auto [x, y] = view.GetFirstLearntPixel();
-    triangle[0] = {x, y}, triangle[1] = {x + kSide, y}, triangle[2] = {x, y + kSide};
-  }
-  if (!view.PixelToRealWorld(triangle)) return view.GetAxisDirection() == 0;
-  return SignedPolygonArea(Polygon(triangle)) < 0;
-}
-
 // Adds the moments about `origin` of the polygon's inside: with a `sign` of 1, as they are for one
 // that runs counter-clockwise on the screen, and negated for one that runs clockwise.
 void AddPolygonMoments(Polygon polygon, PointDouble origin, double sign, SpatialMoments& total) {
@@ -51,6 +39,10 @@ void AddPolygonMoments(Polygon polygon, PointDouble origin, double sign, Spatial
   add(60, &M::xxy, &M::xyy);
 }
 
+// -1 for an outline that the calibration has mirrored, else 1. Each tells that for itself: a probe
+// elsewhere could lie outside the calibrated region, or beyond the horizon.
+double SignOf(Polygon outline) { return SignedPolygonArea(outline) > 0 ? -1 : 1; }
+
 // From the top right, counter-clockwise on the screen. A calibration may give points that are not
 // finite; the hull is then a triangle of NaN.
 std::vector<PointDouble> HullOf(Polygon outline) {
@@ -66,7 +58,9 @@ std::vector<PointDouble> HullOf(Polygon outline) {
 class CalibratedContext final : public ParticleMeasurementContext {
  public:
   CalibratedContext(const ParticleEncoding& encoding, const ImageCalibrationView& view)
-      : ParticleMeasurementContext(encoding), view_(view), sign_(IsMirrored(view) ? -1 : 1) {}
+      : ParticleMeasurementContext(encoding), view_(view) {
+    if (view.IsNonLinear()) view.GetFirstLearntPixel();  // refuses one with too few points
+  }
 
   PointDouble FirstPixel() const override {
     PointDouble first = ParticleMeasurementContext::FirstPixel();
@@ -85,11 +79,12 @@ class CalibratedContext final : public ParticleMeasurementContext {
     return Once(boundaries_, [&] {
       Boundaries found;
       calibrationValid_ = Convert(Corners(RunGraph::kStartOfOutline), outline_);
-      AddPolygonMoments(outline_, outline_[0], sign_, found.moments);
+      const double sign = SignOf(outline_);
+      AddPolygonMoments(outline_, outline_[0], sign, found.moments);
       const double filledArea = found.moments.area;
       for (const RunEnd start : holes()) {
         calibrationValid_ &= Convert(Corners(start), otherPolygon_);
-        AddPolygonMoments(otherPolygon_, outline_[0], sign_, found.moments);
+        AddPolygonMoments(otherPolygon_, outline_[0], sign, found.moments);
         found.holesPerimeter += ComputeSampledPerimeter(Polygon(otherPolygon_));
       }
       found.holesArea = filledArea - found.moments.area;
@@ -145,7 +140,7 @@ class CalibratedContext final : public ParticleMeasurementContext {
     for (int y = 0; y < encoding_.height(); ++y) image.push_back({0, encoding_.width(), y});
     Convert(OutlineOf(image), otherPolygon_);
     SpatialMoments moments;
-    AddPolygonMoments(otherPolygon_, otherPolygon_[0], sign_, moments);
+    AddPolygonMoments(otherPolygon_, otherPolygon_[0], SignOf(otherPolygon_), moments);
     return moments.area;
   }
 
@@ -155,7 +150,6 @@ class CalibratedContext final : public ParticleMeasurementContext {
   }
 
   ImageCalibrationView view_;
-  double sign_;
   std::optional<Boundaries> boundaries_;
   std::optional<std::vector<PointDouble>> hullCorners_;
   std::vector<PointDouble> outline_, otherPolygon_;

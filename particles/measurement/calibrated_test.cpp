@@ -50,6 +50,46 @@ TEST(CalibratedParticles, APlateWithAHoleHasItsTrueSizeInEitherDirection) {
   }
 }
 
+// Pixels in a grid from the bottom right to the top left, and where `toReal` puts them.
+void LearnFromPoints(GRImage_struct* image, uint32_t kind, auto toReal) {
+  std::vector<PointFloat> pixels, real;
+  for (float y = 90; y >= 30; y -= 20) {
+    for (float x = 90; x >= 10; x -= 20) pixels.push_back({x, y}), real.push_back(toReal(x, y));
+  }
+  const PointPairs pairs{pixels.data(), real.data(), int32_t(pixels.size())};
+  const CalibrationLearnOptions options{kind, 0, OVRA_REGION_CALIBRATION, 0, 0};
+  ASSERT_TRUE(ovraLearnCalibrationPoints(image, &pairs, nullptr, &options, {}, {}, nullptr));
+}
+
+TEST(CalibratedParticles, LearntCalibrationsGivePositiveAreasWhereverTheyEnd) {
+  const TestImage frame = GeneratedImage<PixelU8>(100, 100, [](int x, int y) {
+    return x >= 40 && x < 60 && y >= 50 && y < 60 && !(x == 50 && y == 55);
+  });
+  for (const float sense : {1.f, -1.f}) {
+    LearnFromPoints(frame, OVRA_CALIBRATION_MICROPLANE, [&](float x, float y) {
+      return PointFloat{2 * x, sense * y};
+    });
+    EXPECT_THAT(Calibrated(frame, {35, 36}), Pointwise(DoubleNear(1e-3), {398, 2})) << sense;
+
+    LearnFromPoints(frame, OVRA_CALIBRATION_PERSPECTIVE, [&](float x, float y) {
+      const float belowHorizon = (y - 10) / 45;
+      return PointFloat{x / belowHorizon, sense * 45 / belowHorizon};
+    });
+    EXPECT_THAT(Calibrated(frame, {35, 36}), Pointwise(DoubleNear(1), {211, 1})) << sense;
+  }
+}
+
+TEST(CalibratedParticles, ALevelShapeDoesNotRoundToHalfATurn) {
+  const TestImage arc = GeneratedImage<PixelU8>(
+      105, 270, [](int x, int y) { return std::abs(std::hypot(x - 90, y - 230) - 30) < 5; });
+  for (const uint32_t direction : {0, 1}) {
+    const CalibrationGrid grid{0.3f, 0.1f, 0};
+    const CoordinateSystem system{{17.3f, 41.7f}, 0, direction};
+    ASSERT_TRUE(ovraSetSimpleCalibration(arc, 0, 0, &grid, &system));
+    EXPECT_NEAR(Calibrated(arc, {OVRA_PARTICLE_ORIENTATION})[0], 0, 1e-9) << direction;
+  }
+}
+
 // A pixel is a unit square, whose own second moments are 1/12 and whose third are 0.
 TEST(CalibratedParticles, MomentsAreThoseOfThePixelsAsSquares) {
   const TestImage shape = Drawn({"...##..", "#####..", ".##.###", "####..."});

@@ -35,7 +35,7 @@ Sides Rectangle(Particle& p) {
 double Orientation(const SpatialMoments& central) {
   const double angle = -90 * std::atan2(2 * central.xy, central.xx - central.yy) / pi;
   const double positive = angle <= 0 ? angle + 180 : angle;
-  return positive == 180 ? 0 : positive;
+  return float(positive) == 180 ? 0 : positive;  // level but for rounding, also in float records
 }
 
 double Orientation(const FeretDiameter& feret) {
