@@ -35,8 +35,8 @@ typedef enum PatternLearnOption_enum {
    * above the start level must be below the highest level. */
   OVRA_LEARN_INITIAL_LEVEL = 105,
   /* A filter for template and search image. 0, the default: none. 1: the logarithm of Sobel edges.
-   * 2: Sobel edges. Both need a border of 1. 3: coarse levels are made by diffusion, which needs
-   * a border of 3. */
+   * 2: Sobel edges. 3: coarse levels are made by diffusion. The image that is learnt or searched
+   * needs a border of 1 for the edges, and of 3 for the diffusion. */
   OVRA_LEARN_FILTER_MODE = 106,
   /* Gradients: the share of the edge pixels that is kept, 5 to 100. Below 5 (default -1) it is 30,
    * and 40 on the levels 1 and 2. */
@@ -55,7 +55,9 @@ typedef struct LearnPattern4Results {
  * match options are emptied. A learnMode above 3 does nothing.
  *
  * `mask` is NULL or a U8 image of the same size. Mind that its pixels of 0 COUNT and all others are
- * left out. secondImage is NULL or any image, of which the template keeps a copy.
+ * left out. secondImage is NULL or any image, of which the template keeps a copy in place of an
+ * earlier one. ovraCalculateDefectMap takes it for its weights, and then needs a float image of the
+ * template's size.
  *
  * Every whole degree of angleRange is learnt: its ends lie from -360 to 360 and lose their
  * fractions, and a span of 360 or more is the whole circle. (0, 0) learns for searches without

@@ -51,9 +51,11 @@ typedef struct PatternMatchRecord4 {
  *   108    6  The degrees between the angles tried on the start level, 3 to 360.
  *   109    1  0 searches only where the template's bounding box lies within the region's.
  *   111   20  Of two matches nearer than this many pixels, and
- *   112   10  than this many degrees, the weaker is dropped. -1 waives that condition, and both
- *             the rule.
- *   113   20  The percentage of the template by which two matches may overlap.
+ *   112   10  than this many degrees, the weaker is dropped. Mind that -1 means ANY distance or
+ *             angle: with 111 alone at -1, only one of all parts that lie alike is left. With both
+ *             at -1 the rule is off.
+ *   113   20  The percentage of the template by which two matches may overlap. 111 to 113 are
+ *             applied before the refinement, so lax values can report one part twice.
  *   114   25  The MiB of turned samples that the template keeps between calls; -1 is 100.
  *   115    0  1 frees them after the call.
  *   116    1  0 keeps the scores of the search instead of scoring at the final pose.

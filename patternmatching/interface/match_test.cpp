@@ -150,6 +150,7 @@ TEST(MatchPattern, OtherSettingsFindTheSameParts) {
   }
   for (const double filter : {1, 2, 3}) {
     const TestImage filtered = Learnt({-20, 20}, OVRA_IMAGE_U8, {{OVRA_LEARN_FILTER_MODE, filter}});
+    ASSERT_TRUE(ovraSetBorderSize(filtered, 0));  // as when a file is read into such an image
     EXPECT_TRUE(
         AreAt(FindPattern(tray, filtered, {2, 4, 600, {{-20, 20}}}), PartsAt({0, 1, 2, 11}), 0.6))
         << filter;

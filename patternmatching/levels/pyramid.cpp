@@ -32,12 +32,13 @@ void CopyWithDepth(const GRImage_struct* source, GRImage_struct* destination) {
   ThrowIfError(SetBitDepth(destination, BitDepthOf(source)));
 }
 
-void FindEdges(const GRImage_struct* source, GRImage_struct* destination, bool logarithm) {
+void FindEdges(int filterMode, const GRImage_struct* source, int border,
+               GRImage_struct* destination) {
   constexpr float kWeakestEdge = 10;
-  const AutoGRImage bordered(source->type, 0, 0, source->border);
+  const AutoGRImage bordered(source->type, 0, 0, border);
   CopyWithDepth(source, bordered);
   ThrowIfError(EdgeFilterImpl(bordered, nullptr, destination, OVRA_EDGE_SOBEL, kWeakestEdge));
-  if (logarithm)
+  if (filterMode == kSobelLogarithmFilter)
     ThrowIfError(MathTransformImpl(destination, nullptr, destination, OVRA_TRANSFORM_LOG, {}, 0));
 }
 
@@ -109,14 +110,8 @@ void DoubleInPlace(GRImage_struct* image) {
 
 void PreprocessLearnImage(int filterMode, const GRImage_struct* source,
                           GRImage_struct* destination) {
-  if (FindsEdges(filterMode))
-    return FindEdges(source, destination, filterMode == kSobelLogarithmFilter);
-  if (filterMode == kDiffusionFilter) RequireDiffusible(source);
-  if (source != destination) return CopyWithDepth(source, destination);
-  if (filterMode == kDiffusionFilter) {
-    ThrowIfError(NonLinearFilterImpl(source, destination, /*rate=*/0.2, /*threshold=*/30,
-                                     /*passes=*/3, /*halves=*/false));
-  }
+  FindsEdges(filterMode) ? FindEdges(filterMode, source, /*border=*/1, destination)
+                         : CopyWithDepth(source, destination);
 }
 
 void SetNonLinearPyramidSettings(const NonLinearPyramidSettings& settings) {
@@ -130,7 +125,7 @@ ImagePyramid::ImagePyramid(const GRImage_struct* source, const ImageInfo* refere
   ThrowUnless(IsInteger(source->type), kTypeNotSupported);
   if (filterMode == kDiffusionFilter) RequireDiffusible(source);
   if (FindsEdges(filterMode))
-    PreprocessLearnImage(filterMode, source, owned_.emplace_back(source->type));
+    FindEdges(filterMode, source, source->border, owned_.emplace_back(source->type));
   levels_.push_back(owned_.empty() ? source : owned_.front().get());
   AddLevels(reference, top, filterMode);
 }

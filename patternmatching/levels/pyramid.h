@@ -21,8 +21,8 @@ enum FilterMode : int32_t {
   kDiffusionFilter = 3,  // leaves level 0 alone, and halves by diffusion
 };
 
-// `destination` has the source's type and takes its size and bit depth. It may be the source, and
-// only then does kDiffusionFilter change the pixels.
+// Level 0 of a template that is already learnt, whatever border its image has now. `destination`,
+// another image of its type, takes its size and bit depth.
 void PreprocessLearnImage(int filterMode, const GRImage_struct* source,
                           GRImage_struct* destination);
 

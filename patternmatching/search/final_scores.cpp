@@ -21,7 +21,7 @@ class TemplateView {
     const Search& search = level.search;
     const int width = source_->width, height = source_->height;
     if (const int mode = search.learnt.info.filterMode; mode != kNoFilter) {
-      PreprocessLearnImage(mode, source_, filtered_.emplace(source_->type, 0, 0, /*border=*/3));
+      PreprocessLearnImage(mode, source_, filtered_.emplace(source_->type));
       source_ = *filtered_;
     }
     if (!search.usesGradients()) runs_ = search.learnt.freeRuns;

@@ -114,6 +114,7 @@ PMParametersData ExpandPresetRecords(OptionSpan records) {
 }
 
 void SetPresetMatchOptionsImpl(GRImage_struct* image, OptionSpan records) {
+  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   if (!records.empty()) StorePMParameters(image, ExpandPresetRecords(records));
 }
 

@@ -133,6 +133,15 @@ TEST(StoredOptions, PresetsAddUp) {
     EXPECT_EQ(StatusOf([&] { ExpandPresetRecords({&bad, 1}); }), kPatternBadPreset);
 }
 
+TEST(StoredTemplate, OutlastsCallsThatHaveNothingToDo) {
+  const TestImage image = Waves<PixelU8>(20, 20);
+  ASSERT_EQ(Learn(image, OVRA_LEARN_GREY_VALUES), kSuccess);
+  ASSERT_TRUE(ovraSetPresetMatchOptions(image, OVRA_PRESETS_APPLY, nullptr, 0));
+  ASSERT_EQ(KindsOf(image), kInfoGreyValueTemplate);
+  ASSERT_EQ(Learn(image, OVRA_LEARN_GRADIENTS + 1), kSuccess);
+  EXPECT_EQ(KindsOf(image), kInfoGreyValueTemplate);
+}
+
 TEST(StoredOptions, StayWithTheTemplateAndYieldToTheCallers) {
   const TestImage image = Waves<PixelU8>(20, 20);
   const OptionList preset{{0, 0}}, advanced{{107, 2}, {150, 1}, {200, 1}};

@@ -208,10 +208,8 @@ class TemplatePass {
   }
 
   void Rebuild() {
-    const AutoGRImage bordered(image_->type, 0, 0, 3), filtered(image_->type);
-    ThrowIfError(CopyImagePixels(image_, bordered));
-    ThrowIfError(SetBitDepth(bordered, BitDepthOf(image_)));
-    PreprocessLearnImage(learnt_.info.filterMode, bordered, filtered);
+    const AutoGRImage filtered(image_->type);
+    PreprocessLearnImage(learnt_.info.filterMode, image_, filtered);
     const TemplateGradientData data(filtered);
     if (learnt_.shift)
       FillSampleSetDerivatives(learnt_.shift->sampleSet, data, filtered, /*withRotation=*/false);
