@@ -44,6 +44,15 @@ TEST_F(CalibratedDisc, HasItsAreaAndItsRadius) {
   EXPECT_NEAR(circle->result.realRadius, kRadius, 0.1 / 3);
 }
 
+TEST_F(CalibratedDisc, StepsOverALensDoNotMakeItLinear) {
+  const CalibrationGrid twice = {2, 2, 0};
+  ASSERT_TRUE(ovraSetSimpleCalibration2(image, &twice));
+  const TestImage labels;
+  ASSERT_TRUE(ovraThreshold(labels, image, 0, 130, 1, 1));
+  const CallerResult<RegionStatisticsReport2_struct> report(ovraQuantify2(image, labels));
+  EXPECT_NEAR(report->global.area / (std::numbers::pi * kRadius * kRadius), 4, 0.008);
+}
+
 TEST_F(CalibratedDisc, RegionAreasAreThoseOfTheirParticles) {
   const CorrectionLearnSetup setup = {0, OVRA_REGION_USER, 0};
   ASSERT_TRUE(ovraCalibrationCorrectionLearnSetup(image, &setup,

@@ -9,6 +9,34 @@ using namespace Calibration;
 
 namespace {
 
+bool CorrectsWholeImage(const CalibrationData& data) {
+  return data.options.correctionRegion == OVRA_REGION_IMAGE ||
+         (!data.calibrationRegion && !data.userRegion);
+}
+
+// For a source that lies `shift` off the calibrated image. Regions stay where they were learnt;
+// without them the corrected image moves along with the source.
+CalibrationData ForShiftedSource(CalibrationData data, PointDouble shift) {
+  data.table.sources = nullptr;
+  if (!CorrectsWholeImage(data)) return data;
+  PointDouble centres[] = {data.ImageCentre(), data.ImageCentre() + shift};
+  data.mapping.FromPixels(centres, data.correctionFrame);
+  PointDouble& origin = data.table.mapping.origin;
+  origin = origin + (centres[1] - centres[0]);
+  ThrowUnless(IsFinite(origin), kCalibrationNoSolution);
+  return data;
+}
+
+// The caller's region in the pixels of the calibrated image; null for none.
+Region CheckedRegion(const CalibrationData& data, const ROI_struct* roi, Point_struct offset) {
+  if (GetROIContourCount(roi) == 0) return nullptr;
+  ValidateCalibrationROI(roi, data.grid.width, data.grid.height);
+  const AutoROI moved = MovedROI(roi, offset);
+  ThrowUnless(CorrectsWholeImage(data) || IsRectInsideCorrectionRegion(data, moved->bounds),
+              kCalibrationBadRegion);
+  return MakeRegion(moved);
+}
+
 // The part of the table that holds the region.
 Rect_struct WindowOf(const CalibrationData& data, const Region& region) {
   const CorrectionTable& table = data.table;
@@ -69,29 +97,32 @@ Status CorrectCalibratedImageImpl(GRImage_struct* destination, const GRImage_str
   return StatusOf([&] {
     ThrowUnless(destination->type == source->type, kTypesDiffer);
     const ImageCalibration calibration = Required(GetAnyCalibrationData(source));
-    const CalibrationData& data = *calibration;
-    ThrowUnless(data.kind != Kind::kNone, kNotCalibrated);
+    ThrowUnless(calibration->kind != Kind::kNone, kNotCalibrated);
+    const CalibrationData data = calibration.IsShifted()
+                                     ? ForShiftedSource(*calibration, calibration.shift())
+                                     : *calibration;
     ThrowUnless(interpolation <= 1, kBadInterpolation);
     ThrowUnless(data.kind != Kind::kCorrected, kImageAlreadyCorrected);
     ThrowUnless(source->width == data.grid.width && source->height == data.grid.height,
                 kSizesDiffer);
     ThrowUnless(HasPixels(source), kNoPixels);
-    if (GetROIContourCount(roi) > 0) {
-      ValidateCalibrationROI(roi, source->width, source->height);
-      ThrowUnless(IsRectInsideCorrectionRegion(data, roi->bounds), kCalibrationBadRegion);
-    }
+    const Region region = CheckedRegion(data, roi, calibration.corner());
     ThrowUnless(!IsOneOf<PixelComplex, PixelRGBU64>(source->type), kTypeNotSupported);
-    const Region region = MakeRegion(roi);
     const Rect_struct window = WindowOf(data, region);
     CalibrationData result = CalibrationOfCorrected(data, window);
 
     std::optional<AutoGRImage> spare;
     const GRImage_struct* pixels = ApartFrom(destination, source, spare);
     ThrowIfError(ResizeImage(destination, window.width, window.height));
-    ResampleCorrected(data,
-                      {{window.left, window.top}, interpolation == 1, greyFill, colourFill, region},
-                      pixels, destination);
-    AttachCalibration(destination, std::move(result), calibration.offset);
+    const Resampling resampling = {.corner = {window.left, window.top},
+                                   .shift = calibration.shift(),
+                                   .bilinear = interpolation == 1,
+                                   .greyFill = greyFill,
+                                   .colourFill = colourFill,
+                                   .roi = region};
+    ResampleCorrected(data, resampling, pixels, destination);
+    AttachCalibration(destination, std::move(result),
+                      calibration.IsShifted() ? std::nullopt : calibration.offset);
     SetImageScale(destination, data.grid.unit, data.table.mapping.scale);
   });
 }

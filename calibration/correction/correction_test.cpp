@@ -55,6 +55,25 @@ TEST(Correction, PutsTheDotsWhereItsCalibrationHasThem) {
   }
 }
 
+TEST(Correction, FollowsTheOffsetOfItsSource) {
+  const TestImage whole = WithLens(kLens.Picture());
+  const TestImage moved = GeneratedImage<PixelU8>(320, 240, [&](int x, int y) {
+    return x >= 12 && y >= 11 ? whole.at<PixelU8>(x - 12, y - 11) : 220;
+  });
+  const AutoROI user = RegionOf({{OVRA_CONTOUR_RECT, {60, 50, 250, 190}}});
+  const AutoROI part = RegionOf({{OVRA_CONTOUR_RECT, {120, 100, 262, 160}}});
+  for (const uint32_t region : {OVRA_REGION_IMAGE, OVRA_REGION_USER}) {
+    const CorrectionLearnSetup setup = {0, region, 1};
+    ASSERT_TRUE(ovraCalibrationCorrectionLearnSetup(whole, &setup, user));
+    ASSERT_TRUE(ovraCopyCalibrationInfo2(moved, whole, {-12, -11}));
+    for (const TestImage& corrected : {Corrected(moved), Corrected(moved, 1, part)}) {
+      for (const PointDouble dot : {PointDouble{30, 30}, {60, 30}})
+        EXPECT_THAT(ToFloat(RealWorldOf(corrected, DotAt(corrected, PixelOf(corrected, dot)))),
+                    NearPoint(dot, 0.03f));
+    }
+  }
+}
+
 TEST(Correction, AgreesWithThePlainRule) {
   ForEachGreyType([]<class P>(P) {
     const TestImage image = WithLens(RandomImage<P>(320, 240));

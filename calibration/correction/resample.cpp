@@ -19,10 +19,10 @@ struct Cells {
 };
 
 // A source at or beyond `last` moves to `limit`; one that is not taken gets some pixel too.
-KERNEL void Locate(const PointDouble* sources, int count, PointDouble last, PointDouble limit,
-                   Cells& cells) {
+KERNEL void Locate(const PointDouble* sources, int count, PointDouble shift, PointDouble last,
+                   PointDouble limit, Cells& cells) {
   LANES for (int i = 0; i < count; ++i) {
-    const double px = sources[i].x, py = sources[i].y;
+    const double px = sources[i].x - shift.x, py = sources[i].y - shift.y;
     cells.taken[i] =
         (px > -kMargin) & (py > -kMargin) & (px <= last.x + kMargin) & (py <= last.y + kMargin);
     const double x = px >= last.x ? limit.x : px > 0 ? px : 0;
@@ -36,8 +36,10 @@ KERNEL void Locate(const PointDouble* sources, int count, PointDouble last, Poin
 
 class RegionFilter {
  public:
-  RegionFilter(const CalibrationData& data, const Region& roi)
-      : roi_(roi), either_(data.options.correctionRegion == OVRA_REGION_EITHER) {
+  RegionFilter(const CalibrationData& data, const Resampling& resampling)
+      : roi_(resampling.roi),
+        shift_(resampling.shift),
+        either_(data.options.correctionRegion == OVRA_REGION_EITHER) {
     const uint32_t mode = data.options.correctionRegion;
     if (mode != OVRA_REGION_IMAGE && mode != OVRA_REGION_USER)
       calibration_ = data.calibrationRegion;
@@ -47,7 +49,7 @@ class RegionFilter {
   void Apply(Cells& cells, int count) const {
     if (!roi_ && !calibration_ && !user_) return;
     for (int i = 0; i < count; ++i) {
-      const PointDouble p = PixelCentre({cells.x[i], cells.y[i]});
+      const PointDouble p = PixelCentre({cells.x[i], cells.y[i]}) + shift_;
       const int hits = IsIn(calibration_, p) + IsIn(user_, p);
       cells.taken[i] &= hits >= (either_ ? 1 : 2) && IsIn(roi_, p);
     }
@@ -55,6 +57,7 @@ class RegionFilter {
 
  private:
   Region roi_, calibration_, user_;
+  PointDouble shift_;
   bool either_;
 };
 
@@ -135,7 +138,7 @@ void Resample(const CalibrationData& data, const Resampling& resampling, T fill,
   const bool bilinear = resampling.bilinear && in.width > 1 && in.height > 1;
   const PointDouble last = PixelCentre({in.width - 1, in.height - 1});
   const PointDouble limit = bilinear ? last - PointDouble{kMargin, kMargin} : last;
-  const RegionFilter regions(data, resampling.roi);
+  const RegionFilter regions(data, resampling);
   const Points* table = data.table.sources.get();
 
   ParallelRows(out.height, out.width * 2 * sizeof(PointDouble), [&](int begin, int end) {
@@ -147,7 +150,7 @@ void Resample(const CalibrationData& data, const Resampling& resampling, T fill,
         const Point_struct first = {resampling.corner.x + x, resampling.corner.y + y};
         if (!table) MapCorrectedRow(data, first, {mapped, size_t(count)});
         Locate(table ? &(*table)[size_t(first.y) * data.table.columns + first.x] : mapped, count,
-               last, limit, cells);
+               resampling.shift, last, limit, cells);
         regions.Apply(cells, count);
         bilinear ? TakeBilinear<T, Sample>(in, cells, count, fill, &out(x, y))
                  : TakeNearest(in, cells, count, fill, &out(x, y));

@@ -67,10 +67,14 @@ double StepPreservingArea(const CalibrationData& data) {
   return std::sqrt(mapping.transform.scale.x * mapping.transform.scale.y);
 }
 
+double MostCorrectedPixels(const CalibrationGridRecord& grid) {
+  const double sides = double(grid.width) + grid.height;
+  return Limited<double>(4 * sides * sides, 16, INT32_MAX);
+}
+
 // Near a horizon the plane has no end. Rounding each side up adds less than one pixel to it.
 double StepOfBoundedTable(const CalibrationData& data, PointDouble extent, double step) {
-  const double sides = double(data.grid.width) + data.grid.height;
-  const double mostPixels = Limited<double>(4 * sides * sides, 16, INT32_MAX);
+  const double mostPixels = MostCorrectedPixels(data.grid);
   while ((extent.x / step + 1) * (extent.y / step + 1) > mostPixels) step *= 1.25;
   return step;
 }
@@ -106,6 +110,12 @@ void ComputeCorrectionGeometry(CalibrationData& data, double step) {
                 fits ? height : pixelsOver(extent.y),
                 {bounds.low, {step, step}},
                 nullptr};
+}
+
+void BoundLoadedTable(CalibrationData& data) {
+  const CorrectionTable& table = data.table;
+  if (!table.sources && double(table.columns) * table.rows > MostCorrectedPixels(data.grid))
+    ComputeCorrectionGeometry(data, kAutomaticStep);
 }
 
 void MapCorrectedRow(const CalibrationData& data, Point_struct first,

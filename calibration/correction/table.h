@@ -16,6 +16,8 @@ void BuildCorrectionTable(CalibrationData& data, double step = kAutomaticStep);
 // The two halves of that, for a loader that has to look at the size first.
 void ComputeCorrectionGeometry(CalibrationData& data, double step);
 void FillCorrectionTable(CalibrationData& data);
+// Replaces a table of wild size that has no sources, so no stored bytes to vouch for it.
+void BoundLoadedTable(CalibrationData& data);
 
 // Where the corrected pixels from `first` on to the right lie in the image.
 void MapCorrectedRow(const CalibrationData& data, Point_struct first,

@@ -173,12 +173,27 @@ TEST(ModelViews, AreCentredOnlyOnAnOriginThatTheCallerChose) {
   const ImageCalibration learnt = GetModelCalibrationData(image);
   EXPECT_EQ(GetImageSamplePoseCentred(*learnt, 0).translation, learnt->views[0].pose.translation);
 
+  ASSERT_TRUE(ovraLearnPerspectiveCalibration(image, image, SceneView({.pitch = 15}).points()));
+  const CoordinateSystem onlyTurned = {ToFloat(PixelOf(image, {0, 0})), 90, 1};
+  ASSERT_TRUE(ovraCalibrationSetAxisInfo(image, &onlyTurned));
+  EXPECT_EQ(GetImageSamplePoseCentred(*GetModelCalibrationData(image), 0).translation,
+            learnt->views[0].pose.translation);
+
   const CoordinateSystem system = {ToFloat(learnt->views[0].pairs->pixels[19]), 0, 1};
   ASSERT_TRUE(ovraCalibrationSetAxisInfo(image, &system));
   const ImageCalibration moved = GetModelCalibrationData(image);
   EXPECT_THAT(ToFloat(GetImageSamplePointsCentred(*moved, 0).pairs.real[0]), NearPoint({-10, -20}));
   EXPECT_THAT(ToFloat(SeenFromCamera(GetImageSamplePoseCentred(*moved, 0), {0, 0})),
               NearPoint(SeenFromCamera(learnt->views[0].pose, {10, 20})));
+}
+
+TEST(ModelViews, OneAddedAfterTheCameraHasAPose) {
+  const TestImage image = NewImage();
+  LearnViews(image, kLens, ovraLearnCameraModel2);
+  ASSERT_TRUE(ovraLearnDistortionModel2(image, image, SceneView(kLens).points(), nullptr, 0));
+  const ImageCalibration data = GetModelCalibrationData(image);
+  EXPECT_THAT(ToFloat(SeenFromCamera(GetImageSamplePose(*data, 5), {0, 0})),
+              NearPoint((kLens.ToPixel({0, 0}) - kLens.centre()) / kLens.focalLength(), 0.02f));
 }
 
 TEST(Rotations, SurviveTheWayThroughAMatrix) {

@@ -248,7 +248,6 @@ void RefineUnderSecondCamera(CalibrationData& data) {
   if (SquaredLength(now) <= Dot(before, now)) lens.centre = centre;
   if (!data.pixelUnits) lens.scale = camera.focalLength;
   RefineLens(data, /*withCamera=*/false);
-  if (data.pixelUnits) ComputeViewPoses(data);
 }
 
 }  // namespace
@@ -262,6 +261,7 @@ void ComputePolynomialLens(CalibrationData& data) {
   EstimateCoefficients(data);
   RefineLens(data, /*withCamera=*/true);
   if (data.camera.estimate && !data.camera.centreFixed) RefineUnderSecondCamera(data);
+  if (data.camera.valid && data.pixelUnits) ComputeViewPoses(data);
 }
 
 }  // namespace Calibration

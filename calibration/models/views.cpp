@@ -31,9 +31,17 @@ const ImageSampleRecord* ViewOfThumbnail(const CalibrationData& data, uint32_t t
   return &data.views[index];
 }
 
+// A caller who only turns the axes or sets steps hands the origin back, rounded.
+bool HasMovedOrigin(const CalibrationData& data) {
+  constexpr double kSamePlace = 0.01;  // in pixels
+  const Mapping& mapping = data.mapping;
+  const PointDouble unmoved =
+      mapping.HasLearntPlane() ? mapping.ToPixel({0, 0}, Frame::kPlane) : PointDouble{0, 0};
+  return IsFinite(data.axis.origin) && !(PointLength(data.axis.origin - unmoved) <= kSamePlace);
+}
+
 PointDouble CentreOfTarget(const CalibrationData& data, const ImageSampleRecord& view) {
-  const PointDouble onPlane = data.mapping.transform.origin;
-  if (onPlane.x == 0 && onPlane.y == 0) return {0, 0};
+  if (!HasMovedOrigin(data)) return {0, 0};
   return view.pairs->real[PointIndex(view.pairs->pixels).Nearest(data.axis.origin).index];
 }
 
@@ -92,7 +100,8 @@ Points ReprojectView(const CalibrationData& data, const ImageSampleRecord& view)
 ViewPose GetImageSamplePose(const CalibrationData& data, int32_t index) {
   ThrowUnless(data.camera.valid, kCalibrationNoCameraModel);
   const ImageSampleRecord& view = GetImageSample(data, index);
-  return index < 0 ? ComputeViewPose(data, *view.pairs) : view.pose;
+  const bool known = index >= 0 && view.pose.rotation != ViewPose().rotation;
+  return known ? view.pose : ComputeViewPose(data, *view.pairs);
 }
 
 CentredSample GetImageSamplePointsCentred(const CalibrationData& data, int32_t index) {

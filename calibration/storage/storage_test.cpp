@@ -131,6 +131,15 @@ TEST(StoredCalibration, AModelWhoseImageSizeHasGrownIsRefused) {
   }
 }
 
+TEST(StoredCalibration, ACorrectedImageOfWildSizeIsBounded) {
+  const TestImage image(OVRA_IMAGE_U8, 4, 4), read = image;
+  ASSERT_TRUE(ovraSetSimpleCalibration(image, 1, 0, nullptr, nullptr));
+  StoredAttachments damaged = Stored(image);
+  damaged.objects[0].end()[-49] = 0x10;  // the highest byte of the table's columns
+  ASSERT_EQ(LoadAttachments(read, damaged), kSuccess);
+  EXPECT_EQ(ImageCalibrationView(read).GetImageWidth(), 4);
+}
+
 TEST(StoredCalibration, DamagedBytesGiveACodeOrSomethingUsable) {
   std::mt19937 random(1);
   for (const TestImage& image : AllKinds()) {

@@ -125,6 +125,7 @@ void ExchangeFirstGeneration(PropertyExchange& exchange, CalibrationData& data) 
                   errors.quality <= 1000,
               kCalibrationBadStoredQuality);
   regions.GiveTo(data);
+  if (data.kind != Kind::kCorrected) BoundLoadedTable(data);
   data.axis = mapping.transform.axis;
   data.SetErrors(errors);
 }

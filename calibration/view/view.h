@@ -76,9 +76,10 @@ class ImageCalibrationView {
   bool IsCalibrated() const { return GetKind() != CalibrationKind::kNone; }
   bool UsesModelCalibration() const { return IsCalibrated() && facts().modelBased; }
   bool HasCalibrationData() const { return IsCalibrated() && !facts().modelBased; }
-  // A plain perspective is neither linear nor non-linear.
+  // A plain perspective is neither linear nor non-linear; a simple model with a lens is non-linear.
   bool IsLinear() const {
-    return GetKind() == CalibrationKind::kSimple || GetKind() == CalibrationKind::kCorrected;
+    return GetKind() == CalibrationKind::kCorrected ||
+           (GetKind() == CalibrationKind::kSimple && !facts().hasLens);
   }
   bool IsNonLinear() const { return GetKind() == CalibrationKind::kMicroplane || facts().hasLens; }
 

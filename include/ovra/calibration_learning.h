@@ -27,7 +27,10 @@ typedef struct PointPairs {
 } PointPairs;
 
 /* The same from pixels (first) and their real-world positions (second). Pixels outside the image
- * or `roi` are left out. With a count of 0 it looks for dots. */
+ * or `roi` are left out. With a count of 0 it looks for dots.
+ *
+ * The positions give scale and axes but not the origin, which `system` places as above. Its
+ * orientation counts from those axes: 1 keeps them as given, also when their y axis runs up. */
 OVRA_API int ovraLearnCalibrationPoints(GRImage_struct* image, const PointPairs* points,
                                         const ROI_struct* roi,
                                         const CalibrationLearnOptions* options,
