@@ -70,6 +70,22 @@ TEST(EdgePoints, FindsThePartTurnedScaledHiddenOrReversed) {
   }
 }
 
+// The reference point of this size lies 1.5 pixels beside a pixel of the levels, both ways.
+TEST(EdgePoints, VotesFindTheReferencePointOfAnySizeAtAnyAngle) {
+  const TestImage learnt = BracketScene(203, 171, {{{101.5, 85.5}}}, 99);
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  const EdgePointSearch unrefined{.entries = {{22, 0}, {19, 1}}};
+  constexpr int kTrials = 12;
+  PointDouble bias{};
+  for (int i = 0; i < kTrials; ++i) {
+    const BracketPose pose{{150 + 0.37 * i, 140 + 0.61 * i}, 15.0 + 30 * i};
+    const auto matches = unrefined(SceneOf(pose), learnt);
+    ASSERT_EQ(matches.size(), 1u) << pose.angle;
+    bias = bias + (ToDouble(matches[0].pixel.position) - pose.at) / kTrials;
+  }
+  EXPECT_LT(PointLength(bias), 1);
+}
+
 TEST(EdgePoints, ReportsTheOffsets) {
   const auto matches =
       kThorough(SceneOf({kPose.at, 90}), Learnt({100, 100, 0, 360, 0}, {10, 0}, 300));

@@ -42,6 +42,12 @@ void SortByScore(Matches& matches) {
   std::ranges::stable_sort(matches, std::greater(), &GeometricMatch::score);
 }
 
+void KeepLeading(Matches& matches, size_t count, double share) {
+  if (count >= matches.size()) return;
+  const double least = share * matches[count - 1].score;
+  std::erase_if(matches, [&](const GeometricMatch& match) { return match.score < least; });
+}
+
 void SetCandidateCorners(Matches& matches, TemplateSize size) {
   for (GeometricMatch& match : matches)
     match.corners = ComputeRotatedRectCorners(match.position, size.width, size.height,

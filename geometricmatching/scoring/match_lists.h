@@ -9,6 +9,8 @@ namespace GeometricMatching {
 
 // Equal scores keep their order.
 void SortByScore(Matches& matches);
+// Keeps the first `count`, at least one, and those with at least `share` of the last one's score.
+void KeepLeading(Matches& matches, size_t count, double share);
 void SetCandidateCorners(Matches& matches, TemplateSize size);
 
 // Drops each match for which repeats(kept, match) holds with an earlier one that was kept.

@@ -51,6 +51,18 @@ Point_struct LevelExtent(const Search& search, const GHTTemplateLevel& level) {
   return {search.Extent().x / int(level.factor), search.Extent().y / int(level.factor)};
 }
 
+// Votes point to the level's centre, a whole pixel of it. The way from there to the reference point
+// turns and grows with the part.
+void MoveToCell(GeometricMatch& candidate, const GHTTemplateLevel& level, Point_struct cell) {
+  const Placement place(level.factor * PixelCentre(cell), candidate.angle, candidate.scale);
+  candidate.position = ToFloat(place(level.centreRemainder));
+}
+
+Point_struct CellOf(const GeometricMatch& candidate, const GHTTemplateLevel& level) {
+  const PointDouble centre = Placement(candidate)(-1.0 * level.centreRemainder) / level.factor;
+  return {RoundedIndex(centre.x), RoundedIndex(centre.y)};
+}
+
 // The angles of the search's grid that lie in or near the requested ranges; all are learnt.
 std::vector<int> SearchedAngles(const Search& search, const AngleMask& learnt) {
   // A range that was learnt up to 0 ends with 359.
@@ -124,21 +136,18 @@ void RefineCandidate(const Search& search, const GHTTemplateLevel& level, const 
       (setup.ScaleInvariant() && (low != 1 || high != 1)) || SearchesCorrectedImage(search.view);
   const int side = wide ? kWidestWindow : search.Mode() == kBalancedSearch ? 9 : 5, half = side / 2;
 
-  const float factor = float(level.factor);
-  const float x = candidate.position.x / factor, y = candidate.position.y / factor;
+  const auto [x, y] = CellOf(candidate, level);
   const auto [width, height] = LevelExtent(search, level);
-  const int reach =
-      3 * std::max(search.model.size.width, search.model.size.height) / 4 / int(level.factor);
+  const int reach = search.VoterReach() / int(level.factor);
   const std::vector<Voter> voters =
-      VotersIn(edges, {std::max(1, int(x - reach)), std::max(1, int(y - reach))},
-               {std::min(width - 2, int(x + reach)), std::min(height - 2, int(y + reach))},
+      VotersIn(edges, {std::max(1, x - reach), std::max(1, y - reach)},
+               {std::min(width - 2, x + reach), std::min(height - 2, y + reach)},
                setup.options.contrastMode);
   uint32_t cells[kWidestWindow * kWidestWindow];
   const std::span counts(cells, side * side);
-  const Point_struct corner{std::max(0, int(x - half)), std::max(0, int(y - half))};
-  const Plane<uint32_t> window{cells, side,
-                               std::min({width, int(x + half) + 1, corner.x + side}) - corner.x,
-                               std::min({height, int(y + half) + 1, corner.y + side}) - corner.y};
+  const Point_struct corner{std::max(0, x - half), std::max(0, y - half)};
+  const Plane<uint32_t> window{cells, side, std::min(width, x + half + 1) - corner.x,
+                               std::min(height, y + half + 1) - corner.y};
 
   const int angleReach = setup.RotationInvariant() ? search.AngleStep() / 2 : 0;
   const int middle = int(candidate.angle);
@@ -152,11 +161,11 @@ void RefineCandidate(const Search& search, const GHTTemplateLevel& level, const 
       const auto largest = std::max_element(counts.rbegin(), counts.rend());
       if (*largest < best) continue;
       best = *largest;
-      const int cell = int(&*largest - cells);
-      candidate.position = {(x - half + cell % side) * factor, (y - half + cell / side) * factor};
       candidate.angle = float(angle);
       candidate.scale = poses.Scale(row);
       candidate.score = float(std::accumulate(counts.begin(), counts.end(), 0u));
+      const int cell = int(&*largest - cells);
+      MoveToCell(candidate, level, {corner.x + cell % side, corner.y + cell / side});
     }
   }
 }
@@ -181,8 +190,8 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
     Matches ofRow;
     for (const Peak& peak :
          BestPeaksOfRow(search, poses, row, angles, voters, extent, spread, capacity)) {
-      const PointDouble at = level.factor * PixelCentre({peak.x, peak.y}) + level.centreRemainder;
-      ofRow.push_back({ToFloat(at), float(peak.angle), poses.Scale(row), float(peak.score)});
+      ofRow.push_back({{}, float(peak.angle), poses.Scale(row), float(peak.score)});
+      MoveToCell(ofRow.back(), level, {peak.x, peak.y});
     }
     DropRepeats(ofRow, [&](const GeometricMatch& a, const GeometricMatch& b) {
       return SquaredLength(ToDouble(a.position) - ToDouble(b.position)) < nearby * nearby &&
@@ -192,11 +201,7 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
   }
   SortByScore(candidates);
   if (candidates.size() > capacity) candidates.resize(capacity);
-  if (const size_t kept = search.CandidateCount(options.candidateFactorOverride);
-      kept < candidates.size()) {
-    const double least = 0.9 * candidates[kept - 1].score;
-    std::erase_if(candidates, [&](const GeometricMatch& match) { return match.score < least; });
-  }
+  KeepLeading(candidates, search.CandidateCount(options.candidateFactorOverride), /*share=*/0.9);
   SetCandidateCorners(candidates, search.model.size);
   return candidates;
 }

@@ -3,6 +3,7 @@
 #include "geometricmatching/edgepoints/search/search.h"
 #include "geometricmatching/scoring/match_lists.h"
 #include "geometricmatching/scoring/pose_refinement.h"
+#include "platform/services/images/pixel_buffer.h"
 #include "platform/services/images/pixel_types.h"
 #include "threshold/defectmap/score_map.h"
 
@@ -17,12 +18,13 @@ constexpr double kScaleSlack = 0.05, kAngleSlack = 5, kOcclusionSlack = 10;
 class EdgeImage {
  public:
   EdgeImage(int width, int height)
-      : marks_(size_t(width) * height), plane_{marks_.data(), width, width, height} {}
+      : marks_(size_t(width) * height),
+        plane_{reinterpret_cast<uint8_t*>(marks_.data()), width, width, height} {}
   void Mark(int x, int y) { plane_(x, y) = 1; }
   operator GreyPlane() const { return plane_; }
 
  private:
-  std::vector<uint8_t> marks_;
+  PixelBuffer marks_;  // most of its pages are never touched
   Plane<uint8_t> plane_;
 };
 

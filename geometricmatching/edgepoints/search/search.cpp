@@ -1,9 +1,9 @@
 #include "geometricmatching/edgepoints/search/search.h"
 
-#include "geometricmatching/curves/curve_extraction.h"
+#include <atomic>
+
 #include "geometricmatching/scoring/match_lists.h"
 #include "patternmatching/store/parameters.h"
-#include "platform/kernels/numbers.h"
 
 namespace GeometricMatching::GHT {
 namespace {
@@ -38,28 +38,25 @@ std::span<const GHTTemplateLevel> SearchedLevels(const Search& search) {
       model.pyramidLevels.end()};
 }
 
-// Saves locating the points that no refinement or score will look at.
-void DropPointsFarFrom(const Matches& candidates, const Search& search,
-                       std::vector<ModelCurve>& curves) {
-  constexpr int kTile = 16;
-  constexpr double kGrowth = 1.3, kDrift = 40;
-  const int columns = search.image->width / kTile + 1, rows = search.image->height / kTile + 1;
-  std::vector<uint8_t> isNear(size_t(columns) * rows);
-  const double radius = PointLength(search.model.size.ReferencePoint());
-  for (const GeometricMatch& candidate : candidates) {
-    const double reach =
-        kGrowth * radius * candidate.scale + kDrift * std::max(candidate.scale, 1.f);
-    const auto tile = [](double at, int count) { return IndexAt(float(at / kTile), count - 1); };
-    const auto [x, y] = candidate.position;
-    for (int row = tile(y - reach, rows); row <= tile(y + reach, rows); ++row) {
-      uint8_t* tiles = &isNear[size_t(row) * columns];
-      std::fill(tiles + tile(x - reach, columns), tiles + tile(x + reach, columns) + 1, true);
+// Each level is traced on a core of its own, while the poses vote on the coarsest.
+Matches TraceAndVote(const Search& search, std::span<const GHTTemplateLevel> levels,
+                     std::span<std::optional<SearchLevel>> traced) {
+  constexpr size_t kWorkOfAPixel = 4;
+  Matches candidates;
+  std::atomic<bool> foundNone = false;
+  const auto vote = [&](const GHTTemplateLevel& level, const EdgePointIndex& edges) {
+    candidates = SearchGHTCandidates(search, level, edges);
+    foundNone = candidates.empty();
+    if (level.factor <= 2) RefineGHTCandidatesOnLevel(search, level, edges, candidates);
+  };
+  const size_t work = kWorkOfAPixel * search.image->width * search.image->height;
+  ParallelRows(int(levels.size()), work, [&](int begin, int end) {
+    for (int i = begin; i < end && !foundNone; ++i) {
+      traced[i].emplace(search, levels[i].factor);
+      if (i == 0) vote(levels[0], traced[0]->Index());
     }
-  }
-  for (ModelCurve& curve : curves)
-    std::erase_if(curve.points, [&](PointDouble p) {
-      return !isNear[size_t(p.y / kTile) * columns + int(p.x / kTile)];
-    });
+  });
+  return candidates;
 }
 
 Matches FindMatches(const Search& search) {
@@ -67,33 +64,30 @@ Matches FindMatches(const Search& search) {
   const auto levels = SearchedLevels(search);
   RequireSide(search.image, levels[0].factor);
   ThrowUnless(search.image->type == OVRA_IMAGE_U8, kTypeNotSupported);
-  auto curves = ExtractEdgeCurves(search.image, options.curveOptions, {search.roi});
-  const auto fullEdges = [&](bool subpixel) {
-    return CollectSearchEdgePoints(search, search.image, curves, 1, subpixel);
-  };
-
-  // Votes end at the factor 2, unless they start at 1.
-  Matches candidates;
-  for (const GHTTemplateLevel& level : levels) {
-    const bool first = &level == levels.data();
-    if (!first && (candidates.empty() || level.factor == 1)) break;
-    const EdgePointIndex edges(
-        level.factor > 1 ? LevelEdgePoints(search, level.factor) : fullEdges(false),
-        DivideRoundingUp(search.Extent().y, int(level.factor)));
-    if (first) candidates = SearchGHTCandidates(search, level, edges);
-    if (!first || level.factor <= 2) RefineGHTCandidatesOnLevel(search, level, edges, candidates);
-  }
+  std::vector<std::optional<SearchLevel>> traced(levels.size());
+  Matches candidates = TraceAndVote(search, levels, traced);
   if (candidates.empty()) return {};
 
+  // Votes end at the factor 2, unless they start at 1.
+  for (size_t i = 1; i + 1 < levels.size(); ++i) {
+    traced[i]->DropPointsFarFrom(candidates, [&](float scale) {
+      const double rounding = (2 + 2 * scale) * levels[i].factor;
+      return search.VoterReach() + rounding;
+    });
+    RefineGHTCandidatesOnLevel(search, levels[i], traced[i]->Index(), candidates);
+  }
   SuppressOverlappingMatches(candidates, options.duplicates, search.model.size,
                              search.setup.ScaleInvariant());
-  if (const size_t kept = search.CandidateCount(options.resultFactorOverride);
-      kept < candidates.size()) {
-    const float least = candidates[kept - 1].score;
-    std::erase_if(candidates, [&](const GeometricMatch& match) { return match.score < least; });
-  }
-  if (!SearchesCorrectedImage(search.view)) DropPointsFarFrom(candidates, search, curves);
-  return RefineGHTMatches(search, fullEdges(true), std::move(candidates));
+  KeepLeading(candidates, search.CandidateCount(options.resultFactorOverride), /*share=*/1);
+
+  // A refinement may let a candidate grow and drift, and the scores look round it.
+  traced.back()->DropPointsFarFrom(candidates, [&](float scale) {
+    constexpr double kGrowth = 1.3, kDrift = 40;
+    const double radius = PointLength(search.model.size.ReferencePoint());
+    return kGrowth * radius * scale + kDrift * std::max(scale, 1.f);
+  });
+  return RefineGHTMatches(search, traced.back()->EdgePoints(/*subpixel=*/true),
+                          std::move(candidates));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // One search for an edge-point template, and its stages. Failures are thrown.
 #pragma once
 
+#include "geometricmatching/edgepoints/level_image.h"
 #include "geometricmatching/edgepoints/template.h"
 #include "geometricmatching/scoring/position_index.h"
 #include "geometricmatching/setup/setups.h"
@@ -29,6 +30,8 @@ struct Search {
   }
   size_t CandidateCount(uint32_t factor) const { return matchCount * (factor ? factor : 2); }
   double DuplicateDistance() const { return (model.size.width + model.size.height) / 14.0; }
+  // In pixels: edge points that lie this near a candidate vote in its refinement.
+  int VoterReach() const { return 3 * std::max(model.size.width, model.size.height) / 4; }
   // Of the image in which poses count: under a non-linear calibration, the corrected one.
   Point_struct Extent() const {
     return SearchesCorrectedImage(view) ? Point_struct{view.GetImageWidth(), view.GetImageHeight()}
@@ -36,12 +39,24 @@ struct Search {
   }
 };
 
-// The edge points of the image at a level, at whole pixels or between them.
-std::vector<DirectedPoint> CollectSearchEdgePoints(const Search& search,
-                                                   const GRImage_struct* levelImage,
-                                                   std::span<const ModelCurve> curves,
-                                                   uint32_t factor, bool subpixel);
-std::vector<DirectedPoint> LevelEdgePoints(const Search& search, uint32_t factor);
+// The curves of the searched region at one level of the pyramid.
+class SearchLevel {
+ public:
+  SearchLevel(const Search& search, uint32_t factor);
+
+  // Saves the work on points that lie farther from every candidate than its reach, in pixels of the
+  // full image. Some of them stay.
+  void DropPointsFarFrom(const Matches& candidates, FunctionRef<double(float scale)> reachAt);
+  // At whole pixels of the level, or between them.
+  std::vector<DirectedPoint> EdgePoints(bool subpixel) const;
+  EdgePointIndex Index() const;
+
+ private:
+  const Search& search_;
+  uint32_t factor_;
+  LevelImage image_;
+  std::vector<ModelCurve> curves_;
+};
 
 // Candidates from the votes of all poses, best first, with their corners.
 Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,

@@ -1,4 +1,3 @@
-#include "geometricmatching/edgepoints/level_image.h"
 #include "geometricmatching/edgepoints/search/search.h"
 #include "platform/services/regions/roi_scaling.h"
 
@@ -21,15 +20,50 @@ void MoveToCorrectedImage(std::span<DirectedPoint> edges, const ImageCalibration
 
 }  // namespace
 
-std::vector<DirectedPoint> CollectSearchEdgePoints(const Search& search,
-                                                   const GRImage_struct* levelImage,
-                                                   std::span<const ModelCurve> curves,
-                                                   uint32_t factor, bool subpixel) {
+SearchLevel::SearchLevel(const Search& search, uint32_t factor)
+    : search_(search), factor_(factor), image_(search.image, factor) {
+  const CurveOptions& options = search.setup.options.curveOptions;
+  if (factor == 1) {
+    curves_ = ExtractEdgeCurves(search.image, options, {search.roi});
+    return;
+  }
+  const AutoROI roi;
+  if (GetROIContourCount(search.roi)) ThrowIfError(ScaleROI(search.roi, 1.0 / factor, roi));
+  curves_ = ExtractEdgeCurves(image_.get(), OptionsAtFactor(options, factor), {roi});
+}
+
+void SearchLevel::DropPointsFarFrom(const Matches& candidates,
+                                    FunctionRef<double(float scale)> reachAt) {
+  constexpr int kTile = 16;
+  if (SearchesCorrectedImage(search_.view)) return;
+  const int columns = image_.get()->width / kTile + 1, rows = image_.get()->height / kTile + 1;
+  const auto tile = [&](double at, int count) {
+    return IndexAt(float(at / factor_ / kTile), count - 1);
+  };
+  std::vector<uint8_t> isNear(size_t(columns) * rows);
+  for (const GeometricMatch& candidate : candidates) {
+    const double reach = reachAt(candidate.scale);
+    const auto [x, y] = candidate.position;
+    for (int row = tile(y - reach, rows); row <= tile(y + reach, rows); ++row) {
+      uint8_t* tiles = &isNear[size_t(row) * columns];
+      std::fill(tiles + tile(x - reach, columns), tiles + tile(x + reach, columns) + 1, true);
+    }
+  }
+  for (ModelCurve& curve : curves_)
+    std::erase_if(curve.points, [&](PointDouble p) {
+      return !isNear[size_t(int(p.y) / kTile) * columns + int(p.x) / kTile];
+    });
+}
+
+std::vector<DirectedPoint> SearchLevel::EdgePoints(bool subpixel) const {
   constexpr size_t kWorkOfAPoint = 1000;
   constexpr int kNoDirection = -1;
-  const GreyPlane pixels = PixelsOf<PixelU8>(levelImage);
+  const GreyPlane pixels = image_.pixels();
+  size_t count = 0;
+  for (const ModelCurve& curve : curves_) count += curve.points.size();
   std::vector<DirectedPoint> edges;
-  for (const ModelCurve& curve : curves) {
+  edges.reserve(count);
+  for (const ModelCurve& curve : curves_) {
     for (const auto [x, y] : curve.points) edges.push_back({PixelCentre({int(x), int(y)}), 0});
   }
   ParallelRows(int(edges.size()), kWorkOfAPoint, [&](int begin, int end) {
@@ -41,23 +75,17 @@ std::vector<DirectedPoint> CollectSearchEdgePoints(const Search& search,
     }
   });
   std::erase_if(edges, [](const DirectedPoint& edge) { return edge.direction == kNoDirection; });
-  if (!SearchesCorrectedImage(search.view)) return edges;
-  MoveToCorrectedImage(edges, search.view, factor);
-  std::erase_if(edges, [extent = search.Extent()](const DirectedPoint& edge) {
+  if (!SearchesCorrectedImage(search_.view)) return edges;
+  MoveToCorrectedImage(edges, search_.view, factor_);
+  std::erase_if(edges, [extent = search_.Extent()](const DirectedPoint& edge) {
     const auto [x, y] = edge.at;
     return !(x > 0 && y > 0 && RoundedIndex(x) < extent.x && RoundedIndex(y) < extent.y);
   });
   return edges;
 }
 
-std::vector<DirectedPoint> LevelEdgePoints(const Search& search, uint32_t factor) {
-  const LevelImage level(search.image, factor);
-  const AutoROI roi;
-  if (GetROIContourCount(search.roi)) ThrowIfError(ScaleROI(search.roi, 1.0 / factor, roi));
-  const CurveOptions options = OptionsAtFactor(search.setup.options.curveOptions, factor);
-  return CollectSearchEdgePoints(search, level.get(),
-                                 ExtractEdgeCurves(level.get(), options, {roi}), factor,
-                                 /*subpixel=*/false);
+EdgePointIndex SearchLevel::Index() const {
+  return {EdgePoints(/*subpixel=*/false), DivideRoundingUp(search_.Extent().y, int(factor_))};
 }
 
 }  // namespace GeometricMatching::GHT
