@@ -90,7 +90,8 @@ OVRA_BEGIN
  *
  * With a NULL `contourImage`, `image` gets the contour. Otherwise that U8 image gets the pixels
  * under the box of the region, their calibration, and the contour. Its points, pixel and real-world
- * alike, then count from the box's top left corner, and THE CALLER'S REGION IS MOVED there too. */
+ * alike, then count from the box's top left corner, and THE CALLER'S REGION IS MOVED there too.
+ * The box is not clipped: what lies outside `image` is 0, and takes memory all the same. */
 OVRA_API ExtractedContourPoints_struct* ovraExtractContour(
     GRImage_struct* image, ROI_struct* roi, uint32_t direction, const CurveParameters* parameters,
     const ConnectionConstraint* constraints, uint32_t constraintCount, uint32_t selection,
