@@ -23,8 +23,9 @@ Status PatternMatching::ExchangeSampledTemplateData(PropertyExchange&, Descripto
 Status PatternMatching::ExchangeColorPatternTemplate(PropertyExchange&, Descriptors&, uint32_t) {
   return ToCome();
 }
-Status PatternMatching::ExchangeStoredTemplateModel(PropertyExchange&, SharedTemplateModel&,
-                                                    const GRImage_struct*) {
+[[gnu::weak]] Status PatternMatching::ExchangeStoredTemplateModel(PropertyExchange&,
+                                                                  SharedTemplateModel&,
+                                                                  const GRImage_struct*) {
   return ToCome();
 }
 Status PatternMatching::MatchPattern4BySamples(const GRImage_struct*, const GRImage_struct*,

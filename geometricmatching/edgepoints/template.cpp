@@ -3,12 +3,10 @@
 
 #include <numeric>
 
+#include "geometricmatching/scoring/stored_points.h"
+
 namespace GeometricMatching {
 namespace {
-
-constexpr int32_t kFarthest = 1 << 24;  // pixels
-
-void RequireSound(bool holds) { ThrowUnless(holds, kDataEndEarly); }
 
 // Of a record none of whose fields depends on it.
 void ExchangeVersionWord(PropertyExchange& exchange) {
@@ -22,14 +20,7 @@ void ExchangeKnown(PropertyExchange& exchange, std::initializer_list<uint32_t> v
   for (const uint32_t value : values) RequireSound(Lumeno::ExchangeCount(exchange, value) == value);
 }
 
-bool IsNear(double distance) { return std::abs(distance) <= kFarthest; }
-
 }  // namespace
-
-static void ExchangeFields(PropertyExchange& exchange, PolarPoint& point) {
-  exchange(point.radius, point.angle);
-  RequireSound(IsNear(point.radius) && std::isfinite(point.angle));
-}
 
 static void ExchangeFields(PropertyExchange& exchange, CoverageCurve& curve) {
   ExchangeVersionWord(exchange);

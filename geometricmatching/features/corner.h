@@ -35,6 +35,8 @@ struct Corner final : Feature {
   bool IsBlunt() const {
     return cornerType == CornerType::k135Degrees || cornerType == CornerType::kFlat;
   }
+  // For one that lies on an arc: marks its segments as used and, if blunt, takes its strength.
+  void Absorb();
 
   bool IsDistinctive() const override;
   FeatureReport Report() const override;
@@ -47,8 +49,7 @@ struct Corner final : Feature {
 // Appends those of a segmented curve, the strongest of any that are the same.
 void GenerateVirtualCorners(const ModelCurve& curve, std::vector<Corner>& corners);
 
-// These set strengths to 0. The first also marks the segments as used.
-void SuppressCornersOfArc(std::span<Corner> corners);
+// Both set strengths to 0.
 void SuppressCornersOfUsedSegments(std::span<Corner> corners);
 void SuppressDuplicateCorners(std::span<Corner> corners);
 

@@ -6,6 +6,10 @@
 
 namespace GeometricMatching {
 
+// Features are made only of such points.
+inline bool IsWithinReach(PointDouble p) { return IsNear(p.x) && IsNear(p.y); }
+void EraseWildCurves(std::vector<ModelCurve>& curves);
+
 // Shorter curves are only tried as circles and arcs.
 inline constexpr size_t kMinimumCurvePoints = 60;
 

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "frame/objects/typed_array.h"
 #include "geometry/points.h"
 
 namespace GeometricMatching {
@@ -12,11 +13,30 @@ namespace GeometricMatching {
 std::vector<PointDouble> EquidistantPoints(std::span<const PointDouble> source, size_t count);
 
 struct NormalizedCurve {
-  NormalizedCurve(std::span<const PointDouble> source, size_t count);
+  // The source must outlive it.
+  NormalizedCurve(std::span<const PointDouble> sourcePoints, size_t count);
 
-  std::vector<PointDouble> points;  // equidistant; they sum to 0 and their squares to 1
+  std::span<const PointDouble> source;
+  // Two laps, so that correlations need not wrap. A lap is `count` equidistant points that sum to 0
+  // and whose squares sum to 1.
+  std::vector<PointDouble> points;
   PointDouble centroid;
   double norm;
+
+  std::span<const PointDouble> Lap() const { return {points.data(), points.size() / 2}; }
 };
+
+// The complex correlation with the curve at each of its shifts. Its length is 1 for equal shapes,
+// and its direction is the turn from the curve to `lap`.
+std::vector<PointDouble> CorrelateCyclically(std::span<const PointDouble> lap,
+                                             const NormalizedCurve& curve);
+
+struct NormalizedCurveData {
+  TypedArray1D<PointDouble> sourcePoints, points;
+  PointDouble centroid{};
+  double scale = 0;
+  uint8_t closed = 0;
+};
+void GetCurveData(const NormalizedCurve& curve, NormalizedCurveData& record);
 
 }  // namespace GeometricMatching

@@ -6,7 +6,7 @@
 namespace GeometricMatching {
 
 struct Circle final : Feature {
-  Circle(PointDouble centre, double major, double minor, double strength);
+  Circle(PointDouble centre, double major, double minor, double ofStrength);
 
   double semiMajor, semiMinor;
   double meanDiameter;

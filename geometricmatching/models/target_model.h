@@ -13,9 +13,8 @@ namespace GeometricMatching {
 class TargetModelData {
  public:
   // A U8 image, which must outlive this; `roi` may be null. Failures are thrown.
-  TargetModelData(const GRImage_struct* searchImage, const CurveOptions& curveOptions,
-                  const ROI_struct* roi, const ExtractionOptionsTable& table, bool useCalibration,
-                  bool smoothCurves);
+  TargetModelData(const GRImage_struct* image, const CurveOptions& options, const ROI_struct* roi,
+                  const ExtractionOptionsTable& table, bool useCalibration, bool smoothCurves);
 
   FeatureContainers features;
   const GRImage_struct* searchImage;

@@ -29,7 +29,7 @@ struct TemplateModelData {
 void BuildSortedFeatureList(TemplateModelData& model);
 
 struct ImageTemplateModelData : TemplateModelData {
-  AutoGRImage mask;  // the edit image of curve extraction; 0 x 0 for none
+  AutoGRImage mask{OVRA_IMAGE_U8};  // the edit image of curve extraction; 0 x 0 for none
   PointFloat originOffset{};
   std::optional<TemplateSamples> samples;     // an old set's templates have none
   std::vector<CoverageCurve> finalScoreData;  // the curves that used features rest on
@@ -42,7 +42,7 @@ struct ImageTemplateModelData : TemplateModelData {
 
   bool HasSeveralDistinctiveFeatures() const { return distinctiveFeatureCount > 1; }
 
-  // Extracts curves and features from a U8 image, once.
+  // Extracts curves and features from a U8 image; call it once.
   void Build(const GRImage_struct* image);
   // The part of that which follows the curves and the size.
   void RebuildFeatures();

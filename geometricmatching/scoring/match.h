@@ -52,6 +52,9 @@ inline bool AngleInRange(float angle, float low, float high, float tolerance) {
   return start <= end ? at >= start && at <= end : at >= start || at <= end;
 }
 
+// Finite, and so small that single precision still tells pixels apart.
+inline bool IsNear(double distance) { return std::abs(distance) <= 1 << 24; }
+
 struct PolarPoint {
   double radius = 0, angle = 0;  // radians in [0, 2 pi)
 

@@ -156,6 +156,8 @@ void ExchangeOptions(PropertyExchange& exchange, GPMLearnOptions& o) {
   exchange(o.option9, o.option10, o.option11, o.option12, o.minFeatureStrength, o.maxFeatureCount,
            o.polylineTolerance, o.polylineMinLength, o.fixed[9], o.fixed[10], o.fixed[11],
            o.fixed[7]);
+  // The samples and the highest order of the search for symmetry.
+  ThrowUnless(o.fixed[9] >= 2 && o.fixed[9] <= 3600 && o.fixed[11] <= o.fixed[9], kBadLearnSetup);
   CheckFields(FieldsOf(o));
 }
 

@@ -1,0 +1,94 @@
+#include "geometricmatching/features/feature_extraction.h"
+
+#include "geometricmatching/features/linear/linear_extraction.h"
+#include "geometricmatching/features/round_extraction.h"
+
+namespace GeometricMatching {
+namespace {
+
+constexpr size_t kLeastArcPoints = 26;
+constexpr double kShortestClosedCurve = 100;
+
+void ExtractClosedCurveFeature(const ModelCurve& curve, FeatureContainers& features,
+                               const ExtractionOptionsTable& table) {
+  if (!table.closedCurves || !curve.closed) return;
+  const double length = PolylineLength(curve.points);
+  if (length < kShortestClosedCurve || !table.closedCurves->check(length)) return;
+  ClosedCurveFeature& feature = features.closedCurves.emplace_back(curve);
+  if (table.symmetry) feature.symmetryOrder = SymmetryOrder(curve, *table.symmetry);
+}
+
+// What a template makes of the parallel lines within one curve.
+void ExtractRectanglesOrLegs(const ModelCurve& curve, size_t firstArc, FeatureContainers& features,
+                             const ExtractionOptionsTable& table) {
+  const size_t firstPair = features.parallelLines.size(), firstLeg = features.legs.size();
+  const size_t rectangleCount = features.rectangles.size();
+  ExtractParallelLines(curve, features, table);
+  ExtractRectangles(features, firstPair, table);
+  if (features.rectangles.size() > rectangleCount) return;
+  ExtractLegsAlongCurves(features, firstPair, table);
+  RemoveArcsCoveredByLegs(features.arcs, firstArc, std::span(features.legs).subspan(firstLeg));
+}
+
+void ExtractFromSegments(ModelCurve& curve, FeatureContainers& features,
+                         const ExtractionOptionsTable& table) {
+  const size_t firstCorner = features.corners.size(), firstLine = features.lines.size();
+  const size_t firstCircle = features.circles.size(), firstArc = features.arcs.size();
+  ExtractPolylineSegments(curve, table.polylines, features.corners);
+  const size_t realCornerCount = features.corners.size() - firstCorner;
+  GenerateVirtualCorners(curve, features.corners);
+  const auto corners = std::span(features.corners).subspan(firstCorner);
+  if (ExtractCircleFeature(curve, corners, features, table)) return;
+
+  ExtractClosedCurveFeature(curve, features, table);
+  ExtractLines(curve, features, table);
+  ExtractConstCurveFeatures(curve, corners.first(realCornerCount), features, table);
+  if (table.learning) {
+    ExtractRectanglesOrLegs(curve, firstArc, features, table);
+    SuppressDuplicateLines(features.lines);
+  }
+  RemoveLinesOnArcs(features.lines, firstLine, std::span(features.circles).subspan(firstCircle),
+                    std::span(features.arcs).subspan(firstArc));
+}
+
+}  // namespace
+
+void EraseWildCurves(std::vector<ModelCurve>& curves) {
+  std::erase_if(curves, [](const ModelCurve& curve) {
+    return !std::ranges::all_of(curve.points, IsWithinReach);
+  });
+}
+
+void ExtractCurveFeatures(FeatureContainers& features, const ExtractionOptionsTable& table,
+                          size_t leastPoints, size_t minimumCurvePoints) {
+  for (ModelCurve& curve : features.curves) {
+    const size_t count = curve.points.size();
+    if (count < leastPoints) continue;
+    if (count >= minimumCurvePoints) {
+      ExtractFromSegments(curve, features, table);
+    } else if (!ExtractCircleFeature(curve, {}, features, table) && count >= kLeastArcPoints) {
+      ExtractConstCurveFeatures(curve, {}, features, table);
+    }
+  }
+  SuppressCornersOfUsedSegments(features.corners);
+  SuppressDuplicateCorners(features.corners);
+}
+
+void BuildTemplateFeatures(FeatureContainers& features, const LearnOptions& options) {
+  const ExtractionOptionsTable table = LearnExtractionOptions(options);
+  ExtractCurveFeatures(features, table, kLeastTemplateCurvePoints);
+  ExtractParallelLinesAcrossCurves(features, table);
+  ExtractPairsOfParallelLines(features, table);
+}
+
+void BuildTargetFeatures(FeatureContainers& features, const ExtractionOptionsTable& table) {
+  ExtractCurveFeatures(features, table);
+  ExtractParallelLinesByAngle(features, table);
+  ExtractPairsOfParallelLines(features, table);
+  ExtractRectangles(features, /*firstPair=*/0, table);
+  ExtractVirtualRectangles(features, table);
+  RemoveDuplicateRectangles(features.rectangles);
+  ExtractLegsByDirection(features, table);
+}
+
+}  // namespace GeometricMatching

@@ -1,0 +1,357 @@
+#include "geometricmatching/features/round_extraction.h"
+
+#include "geometricmatching/features/feature_extraction.h"
+#include "geometry/fits/circle_fit.h"
+#include "geometry/fits/circle_model.h"
+#include "geometry/fits/ellipse_fit.h"
+#include "geometry/fits/ellipse_model.h"
+
+namespace GeometricMatching {
+namespace {
+
+using Points = std::vector<PointFloat>;
+using Segment = PolylineSegmentData;
+
+constexpr double kLeastFitScore = 750;
+constexpr double kCoarseTolerance = 3, kShortCurveTolerance = 2, kArcTolerance = 1;  // pixels
+constexpr size_t kLeastCirclePoints = 30, kLeastCircleSegments = 5;
+constexpr double kLeastCircleAxisRatio = 0.9;
+constexpr double kLongestArcSegment = 50, kShortArcSegment = 25;
+constexpr double kLeastArcShare = 0.3;     // of the points
+constexpr double kFullCircleShare = 0.75;  // of the perimeter
+
+Points AsFloats(std::span<const PointDouble> points) {
+  Points floats(points.size());
+  std::ranges::transform(points, floats.begin(), ToFloat);
+  return floats;
+}
+
+Points PointsNear(const auto& shape, std::span<const PointDouble> points, double tolerance) {
+  Points near;
+  near.reserve(points.size());
+  for (const PointDouble point : points)
+    if (shape.SquaredDistance(point) <= tolerance * tolerance) near.push_back(ToFloat(point));
+  return near;
+}
+
+// With `inliers` among outliers.
+std::optional<CircleFit> FitCircle(const Points& points, double tolerance,
+                                   TypedArray1D<int32_t>* inliers = nullptr) {
+  CircleFit fit{};
+  if (points.size() >= 3)
+    (void)FitCircleCore(points, {inliers != nullptr, kLeastFitScore, tolerance, 50}, fit, inliers);
+  return fit.valid ? std::optional(fit) : std::nullopt;
+}
+
+std::optional<EllipseFit> FitEllipse(const Points& points, double tolerance) {
+  EllipseFit fit{};
+  if (points.size() >= 6) (void)FitEllipseDispatch(points, {0, kLeastFitScore, tolerance, 0}, fit);
+  return fit.valid ? std::optional(fit) : std::nullopt;
+}
+
+CircleModel ModelOf(const CircleFit& fit) { return {ToDouble(fit.centre), fit.radius}; }
+
+Circle CircleOf(const CircleFit& fit, double strength) {
+  return {ToDouble(fit.centre), fit.radius, fit.radius, strength};
+}
+
+double FitQuality(double error, double tolerance, size_t count) {
+  return 1 - error * error / (tolerance * tolerance * double(count));
+}
+
+std::optional<Circle> EllipseThrough(const Points& points, double tolerance, size_t curvePoints) {
+  const auto fit = FitEllipse(points, tolerance);
+  if (!fit) return std::nullopt;
+  const auto across = [](LineFloat axis) { return ToDouble(axis.end) - ToDouble(axis.start); };
+  const double a = PointLength(across(fit->majorAxis)) / 2;
+  const double b = PointLength(across(fit->minorAxis)) / 2;
+  const double strength = FitQuality(fit->error, tolerance, curvePoints);
+  if (b / a >= kLeastCircleAxisRatio)
+    return Circle(ToDouble(fit->centre), (a + b) / 2, (a + b) / 2, strength);
+  Circle ellipse(ToDouble(fit->centre), a, b, strength);
+  ellipse.isEllipse = true, ellipse.angle = FeatureAngle(across(fit->majorAxis));
+  return ellipse;
+}
+
+// A first fit to the vertices picks the points for the second.
+std::optional<Circle> FitSegmentedCurve(const ModelCurve& curve) {
+  if (curve.segments.size() < kLeastCircleSegments) return std::nullopt;
+  const size_t count = curve.points.size(), leastInliers = 4 * count / 5;
+  Points points;
+  for (const Segment& segment : curve.segments) points.push_back(ToFloat(*segment.start));
+  if (const auto rough = FitCircle(points, kCoarseTolerance)) {
+    points = PointsNear(ModelOf(*rough), curve.points, kCoarseTolerance);
+    if (points.size() >= leastInliers) {
+      if (const auto fit = FitCircle(points, kCoarseTolerance))
+        return CircleOf(*fit, FitQuality(fit->error, kCoarseTolerance, count));
+    }
+  }
+  const auto rough = FitEllipse(points, kCoarseTolerance);
+  if (!rough) return std::nullopt;
+  points = PointsNear(
+      EllipseModelFromAxes(rough->centre, rough->majorAxis.start, rough->minorAxis.start),
+      curve.points, kCoarseTolerance);
+  if (points.size() < leastInliers) return std::nullopt;
+  return EllipseThrough(points, kCoarseTolerance, count);
+}
+
+// Returns whether the table admits it. `corners` yields Corner&.
+bool AppendCircle(Circle circle, const ModelCurve& curve, auto&& corners,
+                  FeatureContainers& features, const ExtractionOptionsTable& table) {
+  if (!table.circles || !table.circles->check(circle.meanDiameter)) return false;
+  circle.source = &curve;
+  features.circles.push_back(circle);
+  if (table.circles->PassesStrength(circle.strength))
+    for (Corner& corner : corners) corner.Absorb();
+  return true;
+}
+
+int TurnSign(const Corner& corner) {
+  const double turn = SignedRadians(corner.segment1->angle - corner.segment2->angle);
+  return (turn > 0) - (turn < 0);
+}
+
+// Finds runs of blunt corners that turn the same way at similar steps, and fits circles to them.
+// Corners are numbered on beyond the last, so that a run may pass the start of a closed curve.
+class ArcExtractor {
+ public:
+  ArcExtractor(const ModelCurve& curve, std::span<Corner> corners, FeatureContainers& features,
+               const ExtractionOptionsTable& table)
+      : curve_(curve), corners_(corners), features_(features), table_(table) {}
+
+  void Extract() {
+    if (curve_.points.size() < kMinimumCurvePoints)
+      return FitArcToPoints(curve_.points, 0, corners_.size());
+    size_t first = 0;
+    if (curve_.closed) {
+      const auto sharp = std::ranges::find_if_not(corners_, &Corner::IsBlunt);
+      if (sharp != corners_.end()) first = sharp - corners_.begin();
+    }
+    for (const size_t end = first + corners_.size(); first < end;) {
+      const bool starts = At(first).IsBlunt() && At(first).segment1->length <= kLongestArcSegment;
+      first = starts ? FollowRun(first, end) : first + 1;
+    }
+  }
+
+ private:
+  // The stretch of the curve that an arc rests on.
+  struct Support {
+    Points inliers;
+    size_t pointCount = 0;
+    std::vector<std::reference_wrapper<Corner>> corners;
+  };
+
+  Corner& At(size_t index) const { return corners_[index % corners_.size()]; }
+
+  Support SupportOf(Points inliers, size_t pointCount, size_t first, size_t end) const {
+    Support support{std::move(inliers), pointCount, {}};
+    for (size_t i = first; i < end; ++i) support.corners.push_back(At(i));
+    return support;
+  }
+
+  // Returns the first corner that does not belong to the run.
+  size_t FollowRun(size_t first, size_t end) {
+    double mean = At(first).segment1->length;
+    int count = 1, sign = TurnSign(At(first));
+    for (size_t i = first + 1; i < end; ++i) {
+      if (i == corners_.size()) {
+        sign = TurnSign(At(i));
+        continue;
+      }
+      const double length = At(i).segment1->length;
+      const bool turnsOn = At(i).IsBlunt() && TurnSign(At(i)) == sign;
+      const bool similar = mean > kShortArcSegment ? length > 0.5 * mean && length < 1.25 * mean
+                                                   : length < kShortArcSegment;
+      if (!turnsOn || !similar || length > kLongestArcSegment) {
+        EndRun(first, i, /*mayGoOn=*/turnsOn);
+        return i;
+      }
+      mean = (mean * count + length) / (count + 1);
+      ++count;
+    }
+    if (curve_.closed) {
+      FitArcToRun(first, end);
+    } else {
+      FitArcToPoints({At(first).segment1->start, &curve_.points.back() + 1}, first, end);
+    }
+    return end;
+  }
+
+  void EndRun(size_t first, size_t end, bool mayGoOn) {
+    if (end - first < 2) {
+      ++runsSinceArc_;
+    } else {
+      runsSinceArc_ = FitArcToRun(first, end) ? 0 : kTooManyRuns;
+    }
+    canMerge_ = mayGoOn && runsSinceArc_ < kTooManyRuns;
+  }
+
+  void FitArcToPoints(std::span<const PointDouble> points, size_t first, size_t end) {
+    const auto fit = FitCircle(AsFloats(points), kArcTolerance, &inliers_);
+    if (!fit) return;
+    const double kept = double(inliers_.size()), share = kept / double(points.size());
+    if (share < kLeastArcShare || kept < 0.01 * fit->perimeter) return;
+    Support support = SupportOf({}, points.size(), first, end);
+    if (kept >= kFullCircleShare * fit->perimeter) {
+      AppendCircle(CircleOf(*fit, share), curve_, support.corners, features_, table_);
+      return;
+    }
+    std::ranges::sort(inliers_);
+    for (const int32_t index : inliers_) support.inliers.push_back(ToFloat(points[index]));
+    AddArc(*fit, std::move(support), share, kept);
+  }
+
+  // The segments before the corners, and the one after them if it is much like those.
+  std::span<const Segment* const> SegmentsOfRun(size_t first, size_t end, double& length) {
+    segments_.clear();
+    for (size_t i = first; i < end; ++i) {
+      segments_.push_back(At(i).segment1);
+      length += segments_.back()->length;
+    }
+    const Segment* next = At(end - 1).segment2;
+    const double mean = length / double(end - first);
+    const bool wraps = first < corners_.size() && end > corners_.size();
+    if (!wraps && next != segments_[0] && next->length <= kLongestArcSegment &&
+        next->length > 0.85 * mean && next->length < 1.15 * mean) {
+      segments_.push_back(next);
+      length += next->length;
+    }
+    return segments_;
+  }
+
+  // Both ends included; all the way round when they are the same.
+  std::vector<PointDouble> PointsBetween(const PointDouble* from, const PointDouble* to) const {
+    if (from < to) return {from, to + 1};
+    std::vector<PointDouble> points(from, &curve_.points.back() + 1);
+    points.insert(points.end(), curve_.points.data(), to + 1);
+    return points;
+  }
+
+  // Returns whether that gave an arc.
+  bool FitArcToRun(size_t first, size_t end) {
+    if (end - first < 2) return false;
+    double length = 0;
+    const auto segments = SegmentsOfRun(first, end, length);
+    Points vertices{ToFloat(*segments[0]->start)};
+    for (const Segment* segment : segments) vertices.push_back(ToFloat(*segment->end));
+    const auto rough = FitCircle(vertices, kCoarseTolerance, &inliers_);
+    if (!rough) return false;
+
+    const auto points = PointsBetween(segments[0]->start, segments.back()->end);
+    Support support =
+        SupportOf(PointsNear(ModelOf(*rough), points, kArcTolerance), points.size(), first, end);
+    const double kept = double(support.inliers.size());
+    if (kept < kLeastArcShare * double(points.size())) return false;
+    const auto fit = FitCircle(support.inliers, kArcTolerance);
+    if (!fit) return false;
+    const double quality = FitQuality(fit->error, kArcTolerance, points.size());
+    if (kept <= kFullCircleShare * fit->perimeter)
+      return AddArc(*fit, std::move(support), quality, length);
+
+    const double largeness = 1 / (1 + std::exp(-8 * (fit->radius / 50 - 0.5)));
+    AppendCircle(CircleOf(*fit, table_.learning ? (largeness + quality) / 2 : quality), curve_,
+                 support.corners, features_, table_);
+    return false;
+  }
+
+  bool ContinuesLastArc(const CircleFit& fit) const {
+    if (!canMerge_) return false;
+    const ConstCurve& last = features_.arcs.back();
+    const double tolerance = 0.1 * (last.radius + fit.radius);
+    return std::abs(last.radius - fit.radius) < tolerance &&
+           PointLength(last.location - ToDouble(fit.centre)) < tolerance;
+  }
+
+  // Into the last arc if that can be done.
+  bool AddArc(const CircleFit& fit, Support support, double quality, double length) {
+    if (!table_.arcs || !table_.arcs->check(2 * fit.radius)) return false;
+    if (ContinuesLastArc(fit)) {
+      Support both = last_;
+      both.inliers.insert(both.inliers.end(), support.inliers.begin(), support.inliers.end());
+      both.corners.insert(both.corners.end(), support.corners.begin(), support.corners.end());
+      both.pointCount += support.pointCount;
+      if (const auto merged = FitCircle(both.inliers, kArcTolerance)) {
+        const double kept = double(both.inliers.size()), share = kept / double(both.pointCount);
+        return StoreArc(*merged, std::move(both), share, kept, /*replacesLast=*/true);
+      }
+    }
+    return StoreArc(fit, std::move(support), quality, length, /*replacesLast=*/false);
+  }
+
+  bool StoreArc(const CircleFit& fit, Support support, double quality, double length,
+                bool replacesLast) {
+    ConstCurve arc = ArcThrough(fit, support.inliers);
+    if (table_.learning && arc.coverage < 0.1) return false;
+    arc.source = &curve_, arc.arcLength = length;
+    arc.strength = table_.learning ? (quality + std::min(1.0, arc.coverage / 0.9)) / 2 : quality;
+    if (replacesLast) features_.arcs.pop_back();
+    features_.arcs.push_back(arc);
+    if (table_.arcs->PassesStrength(arc.strength) && arc.coverage > (table_.learning ? 0.1 : 0.2))
+      for (Corner& corner : support.corners) corner.Absorb();
+    last_ = std::move(support);
+    return true;
+  }
+
+  static ConstCurve ArcThrough(const CircleFit& fit, const Points& points) {
+    PointDouble start = ToDouble(points.front()), end = ToDouble(points.back());
+    if (!(Cross(ToDouble(points[points.size() / 2]) - start, end - start) > 0))
+      std::swap(start, end);
+    ConstCurve arc;
+    arc.location = ToDouble(fit.centre), arc.radius = fit.radius;
+    arc.startAngle = PolarPoint::Of(start - arc.location).angle;
+    arc.endAngle = PolarPoint::Of(end - arc.location).angle;
+    if (arc.endAngle < arc.startAngle) arc.endAngle += kTwoPi;
+    arc.coverage = (arc.endAngle - arc.startAngle) / kTwoPi;
+    return arc;
+  }
+
+  static constexpr int kTooManyRuns = 2;
+
+  const ModelCurve& curve_;
+  std::span<Corner> corners_;
+  FeatureContainers& features_;
+  const ExtractionOptionsTable& table_;
+  TypedArray1D<int32_t> inliers_;
+  std::vector<const Segment*> segments_;
+  Support last_;
+  int runsSinceArc_ = kTooManyRuns;
+  bool canMerge_ = false;
+};
+
+bool LiesOnSide(PointDouble point, PointDouble from, PointDouble to) {
+  const PointDouble side = to - from, offset = point - from;
+  return Dot(offset, side) >= 0 && Dot(offset, side) <= SquaredLength(side) &&
+         std::abs(Cross(side, offset)) < 2 * PointLength(side);
+}
+
+}  // namespace
+
+bool ExtractCircleFeature(const ModelCurve& curve, std::span<Corner> corners,
+                          FeatureContainers& features, const ExtractionOptionsTable& table) {
+  const size_t count = curve.points.size();
+  if (!table.circles || !curve.closed || count < kLeastCirclePoints) return false;
+  const auto circle = count < kMinimumCurvePoints
+                          ? EllipseThrough(AsFloats(curve.points), kShortCurveTolerance, count)
+                          : FitSegmentedCurve(curve);
+  return circle && AppendCircle(*circle, curve, corners, features, table);
+}
+
+void ExtractConstCurveFeatures(const ModelCurve& curve, std::span<Corner> corners,
+                               FeatureContainers& features, const ExtractionOptionsTable& table) {
+  if (table.arcs || table.circles) ArcExtractor(curve, corners, features, table).Extract();
+}
+
+void RemoveArcsCoveredByLegs(std::vector<ConstCurve>& arcs, size_t firstArc,
+                             std::span<const Leg> legs) {
+  const auto isCovered = [&](const ConstCurve& arc) {
+    const PointDouble middle = arc.location + PolarPoint{arc.radius, arc.MiddleAngle()}.Vector();
+    return std::ranges::any_of(legs, [&](const Leg& leg) {
+      return LiesOnSide(middle, leg.farEnd1, leg.crossing1) ||
+             LiesOnSide(middle, leg.crossing1, leg.crossing2) ||
+             LiesOnSide(middle, leg.crossing2, leg.farEnd2);
+    });
+  };
+  arcs.erase(std::remove_if(arcs.begin() + firstArc, arcs.end(), isCovered), arcs.end());
+}
+
+}  // namespace GeometricMatching

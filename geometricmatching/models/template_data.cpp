@@ -1,0 +1,165 @@
+#include "geometricmatching/models/template_data.h"
+
+#include "geometricmatching/curves/curve_extraction.h"
+#include "geometricmatching/features/linear/linear_extraction.h"
+#include "geometry/fits/point_set.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace GeometricMatching {
+namespace {
+
+using enum FeatureKind;
+
+constexpr size_t kSampleStep = 4;
+
+bool Qualifies(const Feature& feature, double leastStrength) {
+  return feature.strength >= leastStrength && feature.IsDistinctive();
+}
+
+// The best of the first kind that has a strong one, or null.
+const Feature* FindSeed(const FeatureContainers& features, double leastStrength) {
+  for (const FeatureKind kind : {kRectangle, kCircle, kLeg, kClosedCurve, kArc, kCorner}) {
+    const FeatureList list = features.OfKind(kind);
+    const auto best = std::ranges::max_element(list, {}, [&](const Feature* feature) {
+      return Qualifies(*feature, leastStrength) ? feature->strength : 0;
+    });
+    if (best != list.end() && (*best)->strength >= leastStrength) return *best;
+  }
+  return nullptr;
+}
+
+// Lower ranks come first.
+std::pair<int, double> RankOf(const Feature& feature, double leastStrength) {
+  const bool corner = feature.kind == kCorner;
+  const int group = Qualifies(feature, leastStrength)             ? int(corner)
+                    : !corner && feature.strength > leastStrength ? 2
+                                                                  : 3;
+  return {group, -feature.strength};
+}
+
+bool IsSalient(const SortedFeature& entry) {
+  return entry.feature->kind == kLine && IsSalientLine(static_cast<const Line&>(*entry.feature));
+}
+
+// Brings the salient lines up behind the first `limit` other features, sending what is in their way
+// to the end.
+void PromoteSalientLines(std::vector<SortedFeature>& list, size_t limit) {
+  const size_t first = std::ranges::find_if(list, IsSalient) - list.begin();
+  const size_t end = std::find_if(list.rbegin(), list.rend(), IsSalient).base() - list.begin();
+  if (end <= limit) return;
+  size_t others = std::min(first, limit);
+  std::deque<SortedFeature> rest(list.begin() + first, list.end());
+  rest.insert(rest.end(), list.begin() + others, list.begin() + first);
+  list.erase(list.begin() + others, list.end());
+  for (size_t i = first + 1; i < end; ++i, rest.pop_front()) {
+    const bool isLine = rest.front().feature->kind == kLine;
+    if (isLine ? IsSalient(rest.front()) : others++ < limit) {
+      list.push_back(rest.front());
+    } else {
+      rest.push_back(rest.front());
+    }
+  }
+  list.insert(list.end(), rest.begin(), rest.end());
+}
+
+void SelectUsedFeatures(ImageTemplateModelData& model) {
+  std::vector<SortedFeature>& list = model.sortedFeatures;
+  const GPMLearnOptions& options = model.learnOptions.block;
+  size_t limit = options.maxFeatureCount;
+  if (list.size() > limit) {
+    PromoteSalientLines(list, limit);
+    for (const SortedFeature& entry : list)
+      if (IsSalient(entry))
+        ++limit, model.salientLineLength += Saturate<uint32_t>(entry.feature->Size());
+  }
+  model.usedFeatureCount = std::min(list.size(), limit);
+  for (const SortedFeature& entry : std::span(list).first(model.usedFeatureCount)) {
+    if (!Qualifies(*entry.feature, options.minFeatureStrength)) break;
+    ++model.usableFeatureCount;
+    model.distinctiveFeatureCount += entry.feature->kind != kCorner && entry.feature->kind != kArc;
+  }
+  ThrowUnless(model.usableFeatureCount > 0, kGeometricFeaturesTooWeak);
+}
+
+CoverageCurve FinalScoreDataOf(const ModelCurve& curve, PointDouble centre) {
+  const std::vector<PointDouble> points = EquidistantPoints(curve.points, curve.points.size());
+  const PointDouble centroid = CentroidOf(points);
+  CoverageCurve data;
+  data.centroid = PolarPoint::Of(centroid - centre);
+  for (size_t i = 0; i + kSampleStep <= points.size(); i += kSampleStep)
+    data.points.push_back(PolarPoint::Of(points[i] - centroid));
+  return data;
+}
+
+void SampleCurveSignature(const ModelCurve& curve, GreyPlane pixels, PointDouble centre,
+                          std::vector<PolarPoint>& signature) {
+  for (size_t i = 0; i + kSampleStep <= curve.points.size(); i += kSampleStep) {
+    const auto [x, y] = curve.points[i];
+    signature.push_back(PolarPoint::Of(
+        LocateEdgeAlongGradient(pixels, {int(x), int(y)}, /*checkBorder=*/true) - centre));
+  }
+}
+
+}  // namespace
+
+SortedFeature::SortedFeature(const Feature& of, int32_t indexInKind, PointDouble templateSize)
+    : feature(&of), kindIndex(indexInKind) {
+  const PointDouble corners[] = {{0, 0}, {templateSize.x, 0}, templateSize, {0, templateSize.y}};
+  std::ranges::transform(corners, cornerVectors.begin(), [&](PointDouble corner) {
+    return PolarPoint{PointLength(corner - of.location), FeatureAngle(corner - of.location)};
+  });
+}
+
+void BuildSortedFeatureList(TemplateModelData& model) {
+  const double leastStrength = model.learnOptions.block.minFeatureStrength;
+  const Feature* seed = FindSeed(model.features, leastStrength);
+  if (!seed) return;
+  for (int32_t kind = int32_t(kCorner); kind <= int32_t(kClosedCurve); ++kind) {
+    for (int32_t index = 0; const Feature* feature : model.features.OfKind(FeatureKind(kind)))
+      model.sortedFeatures.emplace_back(*feature, index++, model.templateSize);
+  }
+  std::ranges::stable_sort(model.sortedFeatures, {}, [&](const SortedFeature& entry) {
+    return entry.feature == seed ? std::pair(-1, 0.0) : RankOf(*entry.feature, leastStrength);
+  });
+}
+
+void ImageTemplateModelData::RebuildFeatures() {
+  BuildTemplateFeatures(features, learnOptions);
+  BuildSortedFeatureList(*this);
+  ThrowUnless(!sortedFeatures.empty(), kGeometricNoFeatures);
+  SelectUsedFeatures(*this);
+  std::vector<bool> scored(features.curves.size());
+  for (const SortedFeature& entry : std::span(sortedFeatures).first(usedFeatureCount)) {
+    entry.feature->UpdateSizeRanges(sizeRanges);
+    if (const ModelCurve* curve = entry.feature->ScoredCurve())
+      scored[features.IndexOf(curve)] = true;
+  }
+  for (size_t i = 0; i < scored.size(); ++i)
+    if (scored[i]) finalScoreData.push_back(FinalScoreDataOf(features.curves[i], templateSize / 2));
+}
+
+void ImageTemplateModelData::Build(const GRImage_struct* image) {
+  features.curves =
+      ExtractEdgeCurves(image, learnOptions.block.curveOptions, {.pad = true, .editImage = mask});
+  templateSize = PixelCentre({image->width, image->height});
+  RebuildFeatures();
+  const GreyPlane pixels = PixelsOf<PixelU8>(image);
+  for (const ModelCurve& curve : features.curves) {
+    if (curve.points.size() >= kLeastTemplateCurvePoints)
+      SampleCurveSignature(curve, pixels, templateSize / 2, curveSignature);
+  }
+  if (!samples) samples = SampleTemplatePoints(pixels, PixelsOf<PixelU8>(mask));
+}
+
+std::unique_ptr<ImageTemplateModelData> CreateImageTemplate(const GRImage_struct* image,
+                                                            const LearnOptions& options,
+                                                            const GRImage_struct* mask,
+                                                            PointFloat originOffset) {
+  auto model = std::make_unique<ImageTemplateModelData>();
+  model->learnOptions = options, model->originOffset = originOffset;
+  if (mask) ThrowIfError(DuplicateImage(mask, model->mask));
+  model->Build(image);
+  return model;
+}
+
+}  // namespace GeometricMatching
