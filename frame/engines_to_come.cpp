@@ -3,7 +3,6 @@
 //
 //   Status SomeEngineImpl(const GRImage_struct*, GRImage_struct*) { return ToCome(); }
 
-#include "geometricmatching/shapes/line_detection.h"
 #include "patternmatching/interface/match.h"
 #include "patternmatching/learn/learn_front.h"
 #include "patternmatching/store/extra_info.h"
@@ -31,9 +30,5 @@ Status PatternMatching::ExchangeColorPatternTemplate(PropertyExchange&, Descript
 Status PatternMatching::MatchPattern4BySamples(const GRImage_struct*, const GRImage_struct*,
                                                const MatchRequest&,
                                                std::vector<PatternMatchRecord>&) {
-  return ToCome();
-}
-Status DetectLinesCore(const GRImage_struct*, const LineLengthLimits&, const ShapeDetectionOptions&,
-                       const CurveOptions&, double, const ROI_struct*, std::vector<DetectedLine>&) {
   return ToCome();
 }

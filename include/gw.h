@@ -55,6 +55,7 @@
 #include "gw/region_conversion.h"
 #include "gw/regions.h"
 #include "gw/scaling.h"
+#include "gw/shape_detection.h"
 #include "gw/similarity.h"
 #include "gw/stacks.h"
 #include "gw/statistics.h"

@@ -74,6 +74,7 @@
 #include "ovra/region_editing.h"
 #include "ovra/regions.h"
 #include "ovra/scaling.h"
+#include "ovra/shape_detection.h"
 #include "ovra/similarity.h"
 #include "ovra/stacks.h"
 #include "ovra/statistics.h"

@@ -12,7 +12,8 @@ void ExtractLines(const ModelCurve& curve, FeatureContainers& features,
 // Of the lines from `firstLine` on.
 void RemoveLinesOnArcs(std::vector<Line>& lines, size_t firstLine, std::span<const Circle> circles,
                        std::span<const ConstCurve> arcs);
-void SuppressDuplicateLines(std::span<Line> lines);
+// Sets strengths to 0. The lines before `firstNew` have been through this already.
+void SuppressDuplicateLines(std::span<Line> lines, size_t firstNew = 0);
 bool IsSalientLine(const Line& line);
 
 // Within one curve, between different curves, and between any.
@@ -21,6 +22,7 @@ void ExtractParallelLines(const ModelCurve& curve, FeatureContainers& features,
 void ExtractParallelLinesAcrossCurves(FeatureContainers& features,
                                       const ExtractionOptionsTable& table);
 void ExtractParallelLinesByAngle(FeatureContainers& features, const ExtractionOptionsTable& table);
+// Ends when the list is very long, as the stripes of a grating make it.
 void ExtractPairsOfParallelLines(FeatureContainers& features, const ExtractionOptionsTable& table);
 
 // Both read the parallel lines from `firstPair` on.

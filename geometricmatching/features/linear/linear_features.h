@@ -2,12 +2,9 @@
 #pragma once
 
 #include "geometricmatching/features/feature.h"
+#include "geometricmatching/features/linear/segment_geometry.h"
 
 namespace GeometricMatching {
-
-struct LineSegment {
-  PointDouble start, end;
-};
 
 // Its location is the middle of `segment`.
 struct Line final : Feature {
@@ -31,6 +28,21 @@ struct Line final : Feature {
                               const MatchRegion& region, FeatureList& found) const override;
 };
 
+// Fits the line to its curve points, the first time only. A template's lines are born refined; a
+// target's are changed here, although its callers see them as constant.
+void RefineLineByFit(const Line& line);
+
+struct LineCorrespondence {
+  double score = 0, coverage = 0, agreement = 0, projectedLength = 0;
+};
+// How well `target`, which gets refined, lies where the pose puts the template's line. The pose
+// turns about `reference`; `fallbackAngle` stands in when it has no angle. The two feet are those
+// of the perpendiculars on the lines, as seen from the feature that they are related to.
+LineCorrespondence ScoreLineCorrespondence(const Line& learnt, const MatchResult& pose,
+                                           PointDouble reference, double fallbackAngle,
+                                           const Line& target, PolarPoint learntFoot,
+                                           PolarPoint targetFoot, bool ignoreAngle);
+
 struct LinearPair : Feature {
   double angle = 0;  // undirected
   double separation = 0, overlapRatio = 0;
@@ -38,6 +50,7 @@ struct LinearPair : Feature {
 
   virtual LineSegment FirstLine() const = 0;
   virtual LineSegment SecondLine() const = 0;
+  LineSegment Midline() const { return MidlineOf(FirstLine(), SecondLine()); }
 
   double Size() const override;
   PointDouble ReferencePoint(const Feature& other) const override;
@@ -55,8 +68,8 @@ struct ParallelLines final : LinearPair {
   bool reversed = false;  // `second` is the twin of the segment that was found
   double shortestLength = 0;
 
-  LineSegment FirstLine() const override { return {*first->start, *first->end}; }
-  LineSegment SecondLine() const override { return {*second->start, *second->end}; }
+  LineSegment FirstLine() const override { return EndsOf(*first); }
+  LineSegment SecondLine() const override { return EndsOf(*second); }
   void UpdateSizeRanges(SizeRanges& ranges) const override;
   FeatureReport Report() const override;
   void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
@@ -81,6 +94,11 @@ struct PairOfParallelLines final : LinearPair {
                               const MatchRegion& region, FeatureList& found) const override;
 };
 
+// Travels with the pose of a PairOfParallelLines: the poses of its two members alone.
+struct AdditionalResults {
+  MatchCandidate first, second;
+};
+
 // The end of a bar. Its location lies midway between the crossings.
 struct Leg final : Feature {
   Leg() : Feature(FeatureKind::kLeg) {}
@@ -102,10 +120,17 @@ struct Leg final : Feature {
 struct Rectangle final : Feature {
   Rectangle() : Feature(FeatureKind::kRectangle) {}
 
-  std::array<PointDouble, 4> corners{};
+  Quadrilateral corners{};  // clockwise on the screen, from the right of the centre on
   double shortSide = 0, longSide = 0;
   double orientation = 0;                             // of a long side
   std::array<const ParallelLines*, 2> sourcePairs{};  // null for a virtual one
+
+  bool IsVirtual() const { return !sourcePairs[0]; }
+  // Side 0 runs from corner 1 to corner 2.
+  LineSegment Side(int k) const { return {corners[(k + 1) % 4], corners[(k + 2) % 4]}; }
+  Quadrilateral EdgeMidpoints() const {
+    return {Side(0).Middle(), Side(1).Middle(), Side(2).Middle(), Side(3).Middle()};
+  }
 
   double Size() const override { return 2 * (shortSide + longSide); }
   void UpdateSizeRanges(SizeRanges& ranges) const override;

@@ -60,9 +60,9 @@ class ReducedImage {
     ThrowIfError(GrayMorphologyImpl(filled, filled, round, operation));
 
     std::vector<DetectedLine> found;
-    ThrowIfError(DetectLinesCore(filled, {state_.minSize * scale_ / 2, state_.maxSize * scale_},
-                                 {.rotationEnabled = true}, CurveOptionsOf(state_), kMinimumScore,
-                                 /*roi=*/nullptr, found));
+    ThrowIfError(
+        DetectLinesCore({filled, {.rotationEnabled = true}, CurveOptionsOf(state_), kMinimumScore},
+                        {state_.minSize * scale_ / 2, state_.maxSize * scale_}, found));
     for (DetectedLine line : found) {
       line.start = line.start / float(scale_) + origin_;
       line.end = line.end / float(scale_) + origin_;

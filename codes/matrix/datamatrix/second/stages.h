@@ -7,7 +7,7 @@
 #include "codes/matrix/datamatrix/second/read_state.h"
 #include "codes/matrix/sampling/module_counts.h"
 #include "gauging/edgesearch/code_search.h"
-#include "geometricmatching/shapes/line_detection.h"
+#include "geometricmatching/detection/shape_detection.h"
 
 // The best match with the finder pattern of a symbol of this size at the state's corners.
 FinderScore SampleSymbolOfKnownSize(DataMatrixReadState& state, ModuleCounts size, int moduleSize);

@@ -1,0 +1,159 @@
+#include "geometricmatching/features/linear/common.h"
+#include "geometricmatching/models/target_model.h"
+#include "geometry/fits/line_fit.h"
+
+namespace GeometricMatching {
+namespace {
+
+// Without its last one. A segment may run across the start of a closed curve.
+std::vector<PointFloat> PointsUnder(const PolylineSegmentData& segment) {
+  const std::span<const PointDouble> all = segment.curve->points;
+  const size_t first = segment.start - all.data(), last = segment.end - all.data();
+  std::vector<PointFloat> points(first < last ? last - first : all.size() - first + last);
+  for (size_t i = first; PointFloat & point : points) {
+    point = ToFloat(all[i]);
+    if (++i == all.size()) i = 0;
+  }
+  return points;
+}
+
+bool LinesDuplicate(const Line& a, const Line& b) {
+  constexpr double kLargestAngle = ToRadians(2), kMeanDistance = 1.5;
+  if (UndirectedDifference(a.angle, b.angle) > kLargestAngle) return false;
+  const LineSegment first = EndsOf(*a.segment), second = EndsOf(*b.segment);
+  return first.CoverBy(second).covered > 0 &&
+         (first.DistanceTo(second.start) + first.DistanceTo(second.end)) / 2 < kMeanDistance;
+}
+
+bool EndsLieOnCircle(const Line& line, PointDouble centre, double radius) {
+  constexpr double kTolerance = 5;
+  return std::abs(PointLength(line.start - centre) - radius) <= kTolerance &&
+         std::abs(PointLength(line.end - centre) - radius) <= kTolerance;
+}
+
+// A wide arc goes by the middle of the line, as the ends of a chord may lie just beyond its own.
+bool IsLineOnArc(const Line& line, const ConstCurve& arc) {
+  if (!EndsLieOnCircle(line, arc.location, arc.radius)) return false;
+  const auto bearing = [&](PointDouble p) { return FeatureAngle(p - arc.location); };
+  const double span = arc.endAngle - arc.startAngle;
+  if (span >= std::numbers::pi)
+    return PositiveRadians(bearing(line.center) - arc.startAngle) <= span;
+  return SignedRadians(bearing(line.start) - arc.startAngle) > 0 &&
+         SignedRadians(arc.endAngle - bearing(line.end)) > 0;
+}
+
+void SetEnds(Line& line, LineSegment ends) {
+  line.start = ends.start, line.end = ends.end;
+  line.center = ends.Middle(), line.length = ends.Length();
+}
+
+}  // namespace
+
+void ExtractLines(const ModelCurve& curve, FeatureContainers& features,
+                  const ExtractionOptionsTable& table) {
+  if (!table.lines) return;
+  for (const PolylineSegmentData& segment : curve.segments) {
+    if (!table.lines->lengthCheck(segment.length)) continue;
+    Line& line = features.lines.emplace_back();
+    SetEnds(line, EndsOf(segment));
+    line.segment = &segment, line.location = line.center, line.strength = -1;
+    line.angle = UndirectedRadians(segment.angle), line.fittedAngle = segment.angle;
+    if (table.learning) RefineLineByFit(line);
+  }
+}
+
+void RefineLineByFit(const Line& line) {
+  constexpr LineFitOptions kOptions{.minimumScore = 750, .pixelRadius = 3, .maxIterations = 2000};
+  constexpr double kUnfittedStrength = 0.1;
+  if (line.strength >= 0) return;
+  Line& refined = const_cast<Line&>(line);
+  const std::vector<PointFloat> points = PointsUnder(*line.segment);
+  LineFit fit;
+  if (!HasFoundLine(FitLineImpl(points, kOptions, fit)) || !fit.valid) {
+    refined.strength = kUnfittedStrength;
+    return;
+  }
+  SetEnds(refined, {ToDouble(fit.segment.start), ToDouble(fit.segment.end)});
+  refined.fittedAngle = PositiveRadians(FeatureAngle(line.end - line.start));
+  const double worstSum = double(kOptions.pixelRadius) * kOptions.pixelRadius * points.size();
+  refined.strength = std::max(0.0, 1 - fit.error * fit.error / worstSum);
+}
+
+void RemoveLinesOnArcs(std::vector<Line>& lines, size_t firstLine, std::span<const Circle> circles,
+                       std::span<const ConstCurve> arcs) {
+  const auto isCurved = [&](const Line& line) {
+    const auto onCircle = [&](auto& it) {
+      return EndsLieOnCircle(line, it.location, it.semiMajor);
+    };
+    const auto onArc = [&](auto& it) { return IsLineOnArc(line, it); };
+    return std::ranges::any_of(circles, onCircle) || std::ranges::any_of(arcs, onArc);
+  };
+  lines.erase(std::remove_if(lines.begin() + firstLine, lines.end(), isCurved), lines.end());
+}
+
+void SuppressDuplicateLines(std::span<Line> lines, size_t firstNew) {
+  for (size_t i = 0; i < lines.size(); ++i) {
+    Line& a = lines[i];
+    if (a.strength == 0) continue;
+    for (Line& b : lines.subspan(std::max(i + 1, firstNew))) {
+      if (LinesDuplicate(a, b)) (b.strength <= a.strength ? b : a).strength = 0;
+    }
+  }
+}
+
+bool IsSalientLine(const Line& line) { return line.strength > 0.8 && line.length > 37.5; }
+
+LineCorrespondence ScoreLineCorrespondence(const Line& learnt, const MatchResult& pose,
+                                           PointDouble reference, double fallbackAngle,
+                                           const Line& target, PolarPoint learntFoot,
+                                           PolarPoint targetFoot, bool ignoreAngle) {
+  constexpr double kWorstAngle = ToRadians(22), kWorstDistance = 10;
+  RefineLineByFit(target);
+  const double angle = pose.HasAngle() ? pose.angle : fallbackAngle;
+  const double byAngle = std::max(
+      0.0, 1 - DirectedDifference(angle + learntFoot.angle, targetFoot.angle) / kWorstAngle);
+  if (!pose.HasScale()) {
+    return ignoreAngle ? LineCorrespondence{}
+                       : LineCorrespondence{.score = byAngle, .agreement = byAngle};
+  }
+  const auto placed = [&](const PointDouble* p) {
+    return pose.scale * RotatePoint(*p - reference, angle) + pose.position;
+  };
+  const LineSegment expected{placed(learnt.segment->start), placed(learnt.segment->end)};
+  const double coverage = expected.CoverBy(EndsOf(*target.segment)).covered;
+  const double miss = std::abs(pose.scale * learntFoot.radius - targetFoot.radius);
+  const double byDistance = std::max(0.0, 1 - miss / (kWorstDistance * std::min(pose.scale, 1.0)));
+  if (ignoreAngle) return {0.75 * coverage + 0.25 * byDistance, coverage, 0, expected.Length()};
+  return {0.5 * coverage + 0.25 * byDistance + 0.25 * byAngle, coverage, (byAngle + byDistance) / 2,
+          expected.Length()};
+}
+
+PointDouble Line::ReferencePoint(const Feature& other) const {
+  return EndsOf(*segment).FootOf(other.location);
+}
+
+void Line::UpdateSizeRanges(SizeRanges& ranges) const { ranges.lineLengths.Widen(length); }
+
+FeatureReport Line::Report() const {
+  return {LineReportData{ToFloat(*segment->start), ToFloat(*segment->end), length,
+                         ReportedRotation(angle)}};
+}
+
+void Line::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+                           MatchCandidates& candidates) const {
+  constexpr double kShortestLine = 15, kLeastShare = 0.67;
+  const double visible = (100.0 - options.occlusionRange.second) / 100;
+  const double shortest =
+      std::max(kShortestLine, visible * options.scaleRange.first * kLeastShare * length);
+  for (const Line& other : target.features.lines) {
+    if (other.length >= shortest)
+      ProposeTurns(CandidateWith(other), other.angle - angle, kHalfTurns, options, candidates);
+  }
+}
+
+void Line::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
+                                  const MatchRegion& region, FeatureList& found) const {
+  target.CollectByProjectedAngle(kind, region, angle, found);
+}
+
+}  // namespace GeometricMatching

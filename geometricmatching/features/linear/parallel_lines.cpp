@@ -1,0 +1,258 @@
+// Parallel lines, and pairs of them.
+
+#include "geometricmatching/features/linear/common.h"
+#include "geometricmatching/models/target_model.h"
+
+namespace GeometricMatching {
+namespace {
+
+constexpr double kPairTolerance = ToRadians(5);
+
+// Sets all but the strength, and returns how well the lines' length supports their distance.
+double MeasurePair(LinearPair& pair, double separation, double supportedDistance) {
+  const LineSegment a = pair.FirstLine(), b = pair.SecondLine(), midline = MidlineOf(a, b);
+  const double shorter = std::min(a.Length(), b.Length()), overlap = a.OverlapWith(b);
+  pair.location = midline.Middle(), pair.angle = UndirectedRadians(midline.Angle());
+  pair.separation = separation;
+  pair.overlapRatio = overlap / shorter, pair.overlaps = overlap > 0;
+  return std::min(1.0, 0.7 * std::exp(shorter / supportedDistance));
+}
+
+void MakeParallelLines(const PolylineSegmentData& a, const PolylineSegmentData& b,
+                       const ParallelLinesOptions& options, std::deque<ParallelLines>& list) {
+  if (!(EndsOf(a).CoverBy(EndsOf(b)).covered > 0)) return;
+  const double separation = EndsOf(b).DistanceTo(*a.end);
+  if (!options.separationCheck(separation)) return;
+  ParallelLines lines;
+  lines.reversed = DirectedDifference(a.angle, b.angle) > kQuarterTurn;
+  lines.first = &a, lines.second = lines.reversed ? &GetReversedSegment(b) : &b;
+  if (!options.directionCheck(lines.Midline().Angle())) return;
+  lines.shortestLength = std::min(a.length, b.length);
+  const double support = MeasurePair(lines, separation, separation);
+  lines.strength = (lines.overlapRatio + support) / 2;
+  list.push_back(lines);
+}
+
+bool MayBePaired(const PolylineSegmentData& segment, const ParallelLinesOptions& options) {
+  return !UsedMark(segment) && options.lengthCheck(segment.length);
+}
+
+// The entries that come before `entry`, one of the index's own, by at most `tolerance`.
+template <class Item>
+auto Predecessors(const AngleIndex<Item>& index, const typename AngleIndex<Item>::Entry& entry,
+                  double tolerance) {
+  return std::span(index.Between(entry.key - tolerance, HUGE_VAL).data(), &entry);
+}
+
+void PairSegmentsByAngle(FeatureContainers& features, const ExtractionOptionsTable& table,
+                         bool withinCurves) {
+  if (!table.parallelLines) return;
+  const ParallelLinesOptions& options = *table.parallelLines;
+  const auto index = SegmentsByAngle(features.curves, options.pairingTolerance,
+                                     [&](auto& segment) { return MayBePaired(segment, options); });
+  for (const auto& a : index.Base()) {
+    for (const auto& b : Predecessors(index, a, options.pairingTolerance)) {
+      if (withinCurves || a.item->curve != b.item->curve)
+        MakeParallelLines(*b.item, *a.item, options, features.parallelLines);
+    }
+  }
+}
+
+bool MayBeFirst(const ParallelLines& lines, const PairOfParallelLinesOptions& options) {
+  return options.firstWidthCheck(lines.separation) && options.firstDirectionCheck(lines.angle);
+}
+
+bool MayBeSecond(const ParallelLines& lines, const PairOfParallelLinesOptions& options) {
+  return options.secondWidthCheck(lines.separation) && options.secondDirectionCheck(lines.angle);
+}
+
+double GapBetween(const ParallelLines& a, const ParallelLines& b, double midlineDistance) {
+  return midlineDistance - (a.separation + b.separation) / 2;
+}
+
+void MakePairOfParallelLines(const ParallelLines& narrow, const ParallelLines& wide,
+                             const PairOfParallelLinesOptions& options,
+                             std::vector<PairOfParallelLines>& list) {
+  const LineSegment first = narrow.Midline();
+  LineSegment second = wide.Midline();
+  if (!(first.CoverBy(second).covered > 0)) return;
+  const double separation = second.DistanceTo(narrow.location);
+  const double gap = GapBetween(narrow, wide, separation);
+  if (!options.gapCheck(gap) || !MayBeFirst(narrow, options) || !MayBeSecond(wide, options)) return;
+  if (Dot(first.end - first.start, second.end - second.start) < 0)
+    std::swap(second.start, second.end);
+  if (!options.axisCheck(MidlineOf(first, second).Angle())) return;
+  PairOfParallelLines& pair = list.emplace_back();
+  pair.first = &narrow, pair.second = &wide, pair.firstMidline = first, pair.secondMidline = second;
+  pair.strength = MeasurePair(pair, separation, gap);
+}
+
+void WidenSizes(ParallelLinesStatistics& statistics, const ParallelLines& lines) {
+  statistics.separationRange.Widen(lines.separation);
+  statistics.lengthRange.Widen(lines.first->length);
+  statistics.lengthRange.Widen(lines.second->length);
+}
+
+ParallelLinesReportData Described(const LinearPair& pair) {
+  const LineSegment a = pair.FirstLine(), b = pair.SecondLine();
+  return {ToFloat(a.start),
+          ToFloat(a.end),
+          ToFloat(b.start),
+          ToFloat(b.end),
+          ReportedRotation(pair.angle),
+          pair.separation};
+}
+
+// At each of the half turns that the options admit.
+void ProposePoses(const LinearPair& learnt, const LinearPair& other, const MatchOptions& options,
+                  MatchCandidates& candidates) {
+  MatchCandidate candidate = learnt.CandidateWith(other);
+  candidate.scale = other.separation / learnt.separation;
+  if (ScaleAdmitted(options, candidate.scale))
+    ProposeTurns(candidate, other.angle - learnt.angle, kHalfTurns, options, candidates);
+}
+
+// The pose of one member that agrees with the pose of the whole pair.
+std::optional<MatchCandidate> FindSubPairMatch(const ParallelLines& learnt,
+                                               const ParallelLines& other,
+                                               const MatchOptions& options,
+                                               const MatchResult& whole) {
+  constexpr double kLeastScaleRatio = 0.8;
+  MatchCandidates poses;
+  ProposePoses(learnt, other, options, poses);
+  for (const MatchCandidate& pose : poses) {
+    const double ratio = pose.scale / whole.scale;
+    if (DirectedDifference(pose.angle, whole.angle) < kPairTolerance &&
+        std::min(ratio, 1 / ratio) > kLeastScaleRatio)
+      return pose;
+  }
+  return {};
+}
+
+}  // namespace
+
+void ExtractParallelLines(const ModelCurve& curve, FeatureContainers& features,
+                          const ExtractionOptionsTable& table) {
+  if (!table.parallelLines) return;
+  const ParallelLinesOptions& options = *table.parallelLines;
+  const auto& segments = curve.segments;
+  for (size_t i = 0; i < segments.size(); ++i) {
+    if (!MayBePaired(segments[i], options)) continue;
+    for (size_t j = i + 2; j < segments.size(); ++j) {
+      if (MayBePaired(segments[j], options) &&
+          UndirectedDifference(segments[i].angle, segments[j].angle) < options.pairingTolerance)
+        MakeParallelLines(segments[i], segments[j], options, features.parallelLines);
+    }
+  }
+}
+
+void ExtractParallelLinesAcrossCurves(FeatureContainers& features,
+                                      const ExtractionOptionsTable& table) {
+  PairSegmentsByAngle(features, table, /*withinCurves=*/false);
+}
+
+void ExtractParallelLinesByAngle(FeatureContainers& features, const ExtractionOptionsTable& table) {
+  PairSegmentsByAngle(features, table, /*withinCurves=*/true);
+}
+
+void ExtractPairsOfParallelLines(FeatureContainers& features, const ExtractionOptionsTable& table) {
+  // Their number grows with the fourth power of that of the stripes.
+  constexpr size_t kMostPairs = 1 << 17;
+  constexpr double kLeastOverlap = 0.4;
+  if (!table.pairs) return;
+  const PairOfParallelLinesOptions& options = *table.pairs;
+  const auto index = ParallelLinesByAngle(features, 0, kPairTolerance, [&](auto& lines) {
+    return lines.overlapRatio >= kLeastOverlap &&
+           (MayBeFirst(lines, options) || MayBeSecond(lines, options));
+  });
+  for (const auto& a : index.Base()) {
+    if (features.pairs.size() >= kMostPairs) return;
+    for (const auto& b : Predecessors(index, a, kPairTolerance)) {
+      const bool aIsWider = a.item->separation > b.item->separation;
+      MakePairOfParallelLines(*(aIsWider ? b : a).item, *(aIsWider ? a : b).item, options,
+                              features.pairs);
+    }
+  }
+}
+
+void UpdateParallelLinesSizeDataAround(ParallelLinesStatistics& statistics,
+                                       const ParallelLines& lines, double tolerance) {
+  WidenSizes(statistics, lines);
+  AddAngleRangeBothDirections(statistics.directionMask, lines.angle - tolerance,
+                              lines.angle + tolerance);
+}
+
+double LinearPair::Size() const { return FirstLine().Length() + SecondLine().Length(); }
+
+PointDouble LinearPair::ReferencePoint(const Feature& other) const {
+  return Midline().FootOf(other.location);
+}
+
+void ParallelLines::UpdateSizeRanges(SizeRanges& ranges) const {
+  WidenSizes(ranges.parallelLines, *this);
+  AddAngleBothDirections(ranges.parallelLines.directionMask, angle);
+}
+
+FeatureReport ParallelLines::Report() const { return {Described(*this)}; }
+
+void ParallelLines::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+                                    MatchCandidates& candidates) const {
+  for (const ParallelLines& other : target.features.parallelLines)
+    ProposePoses(*this, other, options, candidates);
+}
+
+void ParallelLines::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
+                                           const MatchRegion& region, FeatureList& found) const {
+  target.CollectByProjectedAngle(kind, region, angle, found);
+}
+
+void PairOfParallelLines::UpdateSizeRanges(SizeRanges& ranges) const {
+  PairOfParallelLinesStatistics& statistics = ranges.pairs;
+  statistics.gapRange.Widen(GapBetween(*first, *second, separation));
+  AddAngleBothDirections(statistics.axisMask, angle);
+  const auto add = [&](const ParallelLines& lines, SizeRange& widths, AngleMask& directions) {
+    widths.Widen(lines.separation);
+    AddAngleRangeBothDirections(directions, lines.angle - kPairTolerance,
+                                lines.angle + kPairTolerance);
+    UpdateParallelLinesSizeDataAround(ranges.parallelLines, lines, kPairTolerance);
+  };
+  add(*first, statistics.firstWidthRange, statistics.firstDirectionMask);
+  add(*second, statistics.secondWidthRange, statistics.secondDirectionMask);
+}
+
+FeatureReport PairOfParallelLines::Report() const {
+  return {PairOfParallelLinesReportData{Described(*first), Described(*second),
+                                        ReportedRotation(angle), separation}};
+}
+
+void PairOfParallelLines::GenerateMatches(const TargetModelData& target,
+                                          const MatchOptions& options,
+                                          MatchCandidates& candidates) const {
+  for (const PairOfParallelLines& other : target.features.pairs) {
+    MatchCandidate whole = CandidateWith(other);
+    whole.scale = other.separation / separation;
+    if (!ScaleAdmitted(options, whole.scale)) continue;
+    const auto propose = [&](double turn, const ParallelLines& a, const ParallelLines& b) {
+      whole.angle = SignedRadians(other.angle - angle + turn);
+      if (!AngleAdmittedRadians(options, whole.angle)) return;
+      const auto ofFirst = FindSubPairMatch(*first, a, options, whole);
+      const auto ofSecond = ofFirst ? FindSubPairMatch(*second, b, options, whole) : std::nullopt;
+      if (!ofSecond) return;
+      whole.additional =
+          std::make_shared<AdditionalResults>(AdditionalResults{*ofFirst, *ofSecond});
+      candidates.push_back(whole);
+      whole.angle = SignedRadians(whole.angle + std::numbers::pi);
+      candidates.push_back(whole);
+    };
+    propose(0, *other.first, *other.second);
+    propose(std::numbers::pi, *other.second, *other.first);
+  }
+}
+
+void PairOfParallelLines::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
+                                                 const MatchRegion& region,
+                                                 FeatureList& found) const {
+  target.CollectByProjectedAngle(kind, region, angle, found);
+}
+
+}  // namespace GeometricMatching

@@ -1,0 +1,102 @@
+/* Finding circles, ellipses, lines and rectangles by their size alone, in U8 images.
+ *
+ * Shapes are made of the curves of ovra/curves.h; set `subpixel` there for exact circles. Lengths
+ * are pixels, whatever the image's calibration. Angles are degrees, counter-clockwise on the
+ * screen. Scores run from 0 to 1000. Results come best first; of equal scores, by the y and then
+ * the x of their first point.
+ *
+ * Without OVRA_GEOMETRIC_ROTATION, and so with NULL options, lines, ellipses and rectangles are
+ * found only within 5 degrees of level. Curves of fewer than 60 points give no lines and no
+ * rectangles, those of fewer than 30 no whole circles and ellipses. */
+#pragma once
+
+#include "ovra/geometric_match.h"
+
+/* NULL stands for mode 0 and a minimum score of 800. */
+typedef struct ShapeSearchOptions_struct {
+  /* A sum of GeometricMatchMode_enum. With occlusion, circles and ellipses are also found from
+   * arcs, one for each arc of 135 degrees or more, and rectangles also from two opposite corners.
+   * In any mode a rectangle needs half of each side. */
+  uint32_t mode;
+  /* None: all angles. A shape passes when any angle that describes it does: a half turn apart, or
+   * for rectangles a quarter turn. */
+  const AngleRange_struct* angleRanges;
+  int32_t angleRangeCount;
+  /* Percent of the least and of the greatest size; in order even when the mode is off. */
+  float minimumScale, maximumScale;
+  double minimumScore;
+} ShapeSearchOptions_struct;
+
+/* All limits lie inside and are 3 or more. Neither limit of the height or minor radius may exceed
+ * that of the width or major radius. */
+typedef struct CircleSizeRange_struct {
+  double minimumRadius, maximumRadius;
+} CircleSizeRange_struct;
+
+typedef struct EllipseSizeRange_struct {
+  double minimumMajorRadius, maximumMajorRadius, minimumMinorRadius, maximumMinorRadius;
+} EllipseSizeRange_struct;
+
+typedef struct LineLengthRange_struct {
+  double minimumLength, maximumLength; /* no line below 15 pixels is found */
+} LineLengthRange_struct;
+
+typedef struct RectangleSizeRange_struct {
+  /* The width is the longer side. */
+  double minimumWidth, maximumWidth, minimumHeight, maximumHeight;
+} RectangleSizeRange_struct;
+
+/* An ellipse with axes of about 2 : 3 or rounder passes for a circle of its major radius. */
+typedef struct DetectedCircleShape_struct {
+  PointFloat centre;
+  double radius, score;
+} DetectedCircleShape_struct;
+
+/* Axes of 9 : 10 or rounder come as a circle: equal radii at the angle 0. */
+typedef struct DetectedEllipse_struct {
+  PointFloat centre;
+  double angle; /* of the major axis: 0, or 180 to below 360 */
+  double majorRadius, minorRadius, score;
+} DetectedEllipse_struct;
+
+/* The ends are points of the curve, and may lie 2 or 3 pixels round a corner. */
+typedef struct DetectedLine_struct {
+  PointFloat start, end;
+  double length;
+  double angle; /* 0 to 90, or above 270 */
+  double score;
+} DetectedLine_struct;
+
+typedef struct DetectedRectangle_struct {
+  PointFloat corners[4]; /* in turn round the outline */
+  double angle;          /* of the sides that are nearer to level: 0 to 45, or above 315 */
+  double width, height, score;
+} DetectedRectangle_struct;
+
+OVRA_BEGIN
+
+/* NULL curve options are the defaults. `roi` is NULL, empty, or one plain or rotated rectangle.
+ * `count` may be NULL. No shape is no failure, though the result is NULL; release any other with
+ * ovraDispose. */
+OVRA_API DetectedCircleShape_struct* ovraDetectCircles(const GRImage_struct* image,
+                                                       const CircleSizeRange_struct* limits,
+                                                       const CurveOptions* curveOptions,
+                                                       const ShapeSearchOptions_struct* options,
+                                                       const ROI_struct* roi, int32_t* count);
+OVRA_API DetectedEllipse_struct* ovraDetectEllipses(const GRImage_struct* image,
+                                                    const EllipseSizeRange_struct* limits,
+                                                    const CurveOptions* curveOptions,
+                                                    const ShapeSearchOptions_struct* options,
+                                                    const ROI_struct* roi, int32_t* count);
+OVRA_API DetectedLine_struct* ovraDetectLines(const GRImage_struct* image,
+                                              const LineLengthRange_struct* limits,
+                                              const CurveOptions* curveOptions,
+                                              const ShapeSearchOptions_struct* options,
+                                              const ROI_struct* roi, int32_t* count);
+OVRA_API DetectedRectangle_struct* ovraDetectRectangles(const GRImage_struct* image,
+                                                        const RectangleSizeRange_struct* limits,
+                                                        const CurveOptions* curveOptions,
+                                                        const ShapeSearchOptions_struct* options,
+                                                        const ROI_struct* roi, int32_t* count);
+
+OVRA_END
