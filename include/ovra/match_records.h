@@ -17,6 +17,23 @@ typedef struct RotationAngleRange {
   float lower, upper;
 } RotationAngleRange;
 
+typedef enum PatternMatchMode_enum {
+  OVRA_MATCH_SHIFTED = 1,
+  OVRA_MATCH_TURNED = 2
+} PatternMatchMode_enum;
+
+/* For the sample-based matchers. A null record stands for the values in brackets. */
+typedef struct MatchPatternOptions_struct {
+  uint32_t mode;           /* [OVRA_MATCH_SHIFTED] */
+  int32_t minimumContrast; /* [10] grey levels that a position's samples must span; 0: automatic */
+  int32_t subpixel;        /* [0] only 1 asks for it */
+  const RotationAngleRange* angleRanges; /* [none: every angle] */
+  int32_t angleRangeCount;               /* at most 60 */
+  int32_t matchCount;                    /* [1] the most that are reported */
+  int32_t matchFactor; /* [0] more candidates for ovraMatchPattern; later functions need 0 */
+  float minimumScore;  /* [800] 0 to 1000 */
+} MatchPatternOptions_struct;
+
 typedef struct PatternMatchRecord {
   PointFloat position; /* the template's centre, moved by its match offset */
   float rotation;      /* degrees, from 0 to below 360 */

@@ -1,4 +1,4 @@
-// Newton steps that move candidates to the pose at which the image fits the template best.
+// The passes of Newton steps that the grey-value and gradient searches end with.
 #pragma once
 
 #include "patternmatching/candidates/candidate.h"

@@ -57,19 +57,6 @@ PatternMatchRecord4 SideBySide(const PatternMatchRecord& pixels, const PatternMa
 }
 static_assert(sizeof(PatternMatchRecord4) == 104);
 
-void WriteReport(std::span<const PatternMatchRecord> matches,
-                 const ImageCalibrationView& calibration, GWHandle handle) {
-  const CZRGWArray<GWCandidate> report(handle);
-  report->Resize(matches.size());
-  for (size_t i = 0; i < matches.size(); ++i) {
-    const auto [position, rotation, scale, score, corner] =
-        ConvertMatchToCalibratedReport(matches[i], calibration);
-    GWCandidate& entry = (*report)[i];
-    entry.position = position, entry.rotation = rotation, entry.scale = scale, entry.score = score;
-    entry.corners.Assign(std::array{corner[0], corner[1], corner[2], corner[3], corner[0]});
-  }
-}
-
 }  // namespace
 
 extern "C" PatternMatchRecord4* ovraMatchPattern4(
@@ -108,12 +95,15 @@ extern "C" void GW_MatchPattern4(const GW_GRImage_struct* image,
     CheckImages(searched, pattern, pattern->type != OVRA_IMAGE_U8);
     ThrowUnless(algorithm != kByGradients || !PresetsForbidGradients(pattern),
                 kPatternAlgorithmNotLearned);
-    const std::vector<PatternMatchRecord> matches =
+    std::vector<PatternMatchRecord> matches =
         Match(searched, pattern,
               {algorithm, requested, minimumScore, HostElements<const RotationAngleRange>(ranges),
                region, HostOptions(options)});
-    WriteReport(matches, {}, pixelReport);
-    WriteReport(matches, ImageCalibrationView(searched), calibratedReport);
+    AssignCandidates(matches, *CZRGWArray<GWCandidate>(pixelReport));
+    const ImageCalibrationView calibration(searched);
+    for (PatternMatchRecord& match : matches)
+      match = ConvertMatchToCalibratedReport(match, calibration);
+    AssignCandidates(matches, *CZRGWArray<GWCandidate>(calibratedReport));
     SetIfGiven(matchCount, matches.size());
   });
 }

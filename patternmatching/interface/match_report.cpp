@@ -23,8 +23,9 @@ PatternMatchRecord ReportMatch(const Candidate& found, int width, int height) {
                            float(found.score) * 1000,
                            {}};
   const float radians = float(found.angle * kDecimalRadiansPerDegree);
-  std::copy_n(ComputeRotatedRectCorners(match.position, width, height, radians).begin(), 4,
-              match.corner);
+  std::copy_n(
+      ComputeRotatedRectCorners(match.position, width, height, radians, match.scale).begin(), 4,
+      match.corner);
   return match;
 }
 
@@ -59,6 +60,17 @@ PatternMatchRecord ConvertMatchToCalibratedReport(PatternMatchRecord match,
   match.rotation = float(angle >= 180 ? angle - 360 : angle);
   if (match.rotation < FLT_EPSILON) match.rotation += 360;
   return match;
+}
+
+void AssignCandidates(std::span<const PatternMatchRecord> matches,
+                      TypedArray1D<GWCandidate>& report) {
+  report.Resize(matches.size());
+  GWCandidate* entry = report.data();
+  for (const auto& [position, rotation, scale, score, corner] : matches) {
+    entry->position = position, entry->rotation = rotation, entry->scale = scale,
+    entry->score = score;
+    entry++->corners.Assign(std::array{corner[0], corner[1], corner[2], corner[3], corner[0]});
+  }
 }
 
 }  // namespace PatternMatching

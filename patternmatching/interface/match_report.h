@@ -2,6 +2,7 @@
 #pragma once
 
 #include "calibration/view/view.h"
+#include "frame/objects/match_records.h"
 #include "patternmatching/candidates/candidate.h"
 
 namespace PatternMatching {
@@ -16,5 +17,8 @@ void ApplyMatchOffset(PatternMatchRecord& match, PointFloat offset, double degre
 // In real-world units, with an angle above 0 and up to 360; as it is without a calibration.
 PatternMatchRecord ConvertMatchToCalibratedReport(PatternMatchRecord match,
                                                   const ImageCalibrationView& calibration);
+
+void AssignCandidates(std::span<const PatternMatchRecord> matches,
+                      TypedArray1D<GWCandidate>& report);
 
 }  // namespace PatternMatching

@@ -2,19 +2,11 @@
 
 #include <utility>
 
+#include "patternmatching/samples/halton.h"
 #include "platform/services/images/pixel_types.h"
-#include "platform/services/regions/angles.h"
 
 namespace PatternMatching {
 namespace {
-
-// The Halton sequence, moved by a half: in (0, 1].
-float ShiftedRadicalInverse(int64_t index, int base) {
-  float sum = 0, power = float(base);
-  for (; index > 0; index /= base, power *= float(base)) sum += float(index % base) / power;
-  if (sum == 1) return 0;
-  return sum + 0.5f > 1 ? sum + 0.5f - 1 : sum + 0.5f;
-}
 
 // Turns weights into their cumulative distribution, and returns their total.
 double Accumulate(std::span<double> weights) {
@@ -54,18 +46,15 @@ class PointDraws {
   // The next position whose nearest pixel is free.
   PointDouble NextByWeight() {
     for (;;) {
-      const double x = InverseAt(across_, ShiftedRadicalInverse(index_, 2));
-      const double y = InverseAt(Column(int(x + 0.5)), ShiftedRadicalInverse(index_, 3));
+      const double x = InverseAt(across_, ShiftedRadicalInverse<2>(index_));
+      const double y = InverseAt(Column(int(x + 0.5)), ShiftedRadicalInverse<3>(index_));
       if (Passes({int(x + 0.5), int(y + 0.5)})) return {x, y};
     }
   }
 
   Point_struct NextInDisc(PointFloat centre, double radius) {
     for (;;) {
-      const double angle = kTwoPi * ShiftedRadicalInverse(index_, 2);
-      const double reach = radius * std::sqrt(ShiftedRadicalInverse(index_, 3));
-      const Point_struct pixel{int(std::floor(centre.x + reach * std::sin(angle))),
-                               int(std::floor(centre.y + reach * std::cos(angle)))};
+      const Point_struct pixel = DrawPixelOfDisc(index_, centre, radius);
       if (Passes(pixel)) return pixel;
     }
   }

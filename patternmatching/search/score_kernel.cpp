@@ -3,41 +3,11 @@
 #include <cmath>
 #include <cstring>
 
+#include "patternmatching/levels/pair_products.h"
 #include "platform/kernels/numbers.h"
-
-// No compiler finds the multiply-add of pairs across positions, so the vectors are written out.
-#if defined(__x86_64__) && !defined(KERNEL_ONE_LEVEL)
-#define PAIR_PRODUCTS
-#include <immintrin.h>
-#endif
 
 namespace PatternMatching {
 namespace {
-
-template <class T, int kLanes>
-using Vector [[gnu::vector_size(kLanes * sizeof(T))]] = T;
-
-// Each lane of `cells` becomes the sum of its two values times those of `weights`.
-#ifdef PAIR_PRODUCTS
-__attribute__((target("avx512bw"))) inline void MultiplyPairs(Vector<uint32_t, 16>& cells,
-                                                              uint32_t weights) {
-  cells = Vector<uint32_t, 16>(_mm512_madd_epi16(__m512i(cells), _mm512_set1_epi32(int(weights))));
-}
-__attribute__((target("avx2"))) inline void MultiplyPairs(Vector<uint32_t, 8>& cells,
-                                                          uint32_t weights) {
-  cells = Vector<uint32_t, 8>(_mm256_madd_epi16(__m256i(cells), _mm256_set1_epi32(int(weights))));
-}
-inline void MultiplyPairs(Vector<uint32_t, 4>& cells, uint32_t weights) {
-  cells = Vector<uint32_t, 4>(_mm_madd_epi16(__m128i(cells), _mm_set1_epi32(int(weights))));
-}
-#else
-inline void MultiplyPairs(Vector<uint32_t, 4>& cells, uint32_t weights) {
-  for (int i = 0; i < 4; ++i) {
-    cells[i] = uint32_t(int16_t(cells[i]) * int16_t(weights)) +
-               uint32_t(int16_t(cells[i] >> 16) * int16_t(weights >> 16));
-  }
-}
-#endif
 
 enum class Values { kBytes, kWords, kGradients };
 
@@ -194,27 +164,11 @@ void ScoreWithLanes(const ScoreField& field, const LevelPattern& pattern, Plane<
   ScoreInBlocks<Values::kGradients, kLanes>(field, pattern, scores);
 }
 
-#ifdef PAIR_PRODUCTS
-__attribute__((target("avx512bw,avx512dq,avx512vl"), flatten)) void ScoreWithAvx512(
-    const ScoreField& field, const LevelPattern& pattern, Plane<double> scores) {
-  ScoreWithLanes<16>(field, pattern, scores);
-}
-__attribute__((target("avx2"), flatten)) void ScoreWithAvx2(const ScoreField& field,
-                                                            const LevelPattern& pattern,
-                                                            Plane<double> scores) {
-  ScoreWithLanes<8>(field, pattern, scores);
-}
-#endif
-
 }  // namespace
 
 void ScorePositions(const ScoreField& field, const LevelPattern& pattern, Plane<double> scores) {
-#ifdef PAIR_PRODUCTS
-  if (scores.width > 8 && __builtin_cpu_supports("x86-64-v4"))
-    return ScoreWithAvx512(field, pattern, scores);
-  if (__builtin_cpu_supports("avx2")) return ScoreWithAvx2(field, pattern, scores);
-#endif
-  ScoreWithLanes<4>(field, pattern, scores);
+  WithWidestPairProducts([&]<int kLanes>() { ScoreWithLanes<kLanes>(field, pattern, scores); },
+                         scores.width);
 }
 
 }  // namespace PatternMatching

@@ -28,15 +28,21 @@ RectBounds NarrowedToCorners(const RectBounds& extents, const ROIContour_struct*
 
 }  // namespace
 
-SearchArea::SearchArea(const ImageInfo* image, const ROI_struct* roi, int level)
-    : bounds_(BoundsOf(image)) {
-  if (!roi || GetROIContourCount(roi) == 0) return;
+const ROIContour_struct* SearchContourOf(const ROI_struct* roi) {
+  if (!roi || GetROIContourCount(roi) == 0) return nullptr;
   ThrowUnless(ROIIsClosed(roi), kRegionNotClosed);
   const ROIContour_struct* contour = GetROIContour(roi, 0);
   ThrowUnless(contour, kBadRegion);
   const bool rotated = GetROIType(contour) == OVRA_CONTOUR_ROTATED_RECT;
   ThrowUnless(rotated || GetROIType(contour) == OVRA_CONTOUR_RECT, kBadSearchRegionContour);
+  return contour;
+}
 
+SearchArea::SearchArea(const ImageInfo* image, const ROI_struct* roi, int level)
+    : bounds_(BoundsOf(image)) {
+  const ROIContour_struct* contour = SearchContourOf(roi);
+  if (!contour) return;
+  const bool rotated = GetROIType(contour) == OVRA_CONTOUR_ROTATED_RECT;
   RectBounds extents;
   ThrowIfError(CalcROIContourExtents(contour, &extents));
   if (rotated) extents = NarrowedToCorners(extents, contour);

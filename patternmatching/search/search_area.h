@@ -7,11 +7,15 @@
 
 namespace PatternMatching {
 
+// The first contour, a plain or rotated rectangle; null for a null or empty region. Throws
+// kRegionNotClosed, kBadSearchRegionContour and kBadRegion.
+const ROIContour_struct* SearchContourOf(const ROI_struct* roi);
+
 class SearchArea {
  public:
   // `image` is that of the level. `roi` is at full resolution, and null or empty for all of it. Its
   // first contour counts, a plain or rotated rectangle; one that misses the image leaves the bounds
-  // those of the image. Throws kRegionNotClosed, kBadSearchRegionContour and kBadRegion.
+  // those of the image.
   SearchArea(const ImageInfo* image, const ROI_struct* roi, int level);
 
   // The positions lie within these, and no pixel outside them is read.

@@ -12,14 +12,6 @@ namespace {
 
 using Lumeno::ExchangeCount;
 
-// An empty image stands for none.
-void ExchangeImage(PropertyExchange& exchange, SharedImage& image) {
-  const SharedImage stored =
-      image && !exchange.IsLoading() ? image : std::make_shared<AutoGRImage>(OVRA_IMAGE_U8);
-  ThrowIfError(DoImagePropertyExchange(*stored, exchange));
-  if (exchange.IsLoading()) image = HasPixels(*stored) ? stored : nullptr;
-}
-
 // A presence byte; a loaded object is made.
 template <class T>
 bool ExchangePresence(PropertyExchange& exchange, std::optional<T>& object) {
@@ -240,6 +232,13 @@ void ExchangeLearntTemplatePair(PropertyExchange& exchange, LearntTemplatePair& 
   exchange(pair.matchOffset, pair.angleOffset, pair.valueRange);
   RequireSound(std::isfinite(pair.angleOffset + pair.matchOffset.x + pair.matchOffset.y));
   if (contentVersion >= kLearnPattern5Version) ExchangeImage(exchange, pair.companion);
+}
+
+void ExchangeImage(PropertyExchange& exchange, SharedImage& image) {
+  const SharedImage stored =
+      image && !exchange.IsLoading() ? image : std::make_shared<AutoGRImage>(OVRA_IMAGE_U8);
+  ThrowIfError(DoImagePropertyExchange(*stored, exchange));
+  if (exchange.IsLoading()) image = HasPixels(*stored) ? stored : nullptr;
 }
 
 }  // namespace PatternMatching

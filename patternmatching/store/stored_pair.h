@@ -11,4 +11,7 @@ namespace PatternMatching {
 void ExchangeLearntTemplatePair(PropertyExchange& exchange, LearntTemplatePair& pair,
                                 const GRImage_struct* image, uint32_t contentVersion);
 
+// An empty image stands for none.
+void ExchangeImage(PropertyExchange& exchange, SharedImage& image);
+
 }  // namespace PatternMatching

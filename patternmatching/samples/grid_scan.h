@@ -1,0 +1,43 @@
+// The first stage of every sample-based search: the grey values at a few dozen points are compared
+// with one or many rows of template values, at all positions of a grid.
+#pragma once
+
+#include "patternmatching/candidates/candidate.h"
+#include "patternmatching/samples/samples.h"
+#include "platform/function_ref.h"
+
+namespace PatternMatching {
+
+struct GridRow {
+  std::span<const int16_t> values;  // one for each point
+  float weight;                     // positive
+  double angle;                     // what a candidate gets when this row fits best
+};
+
+// The positions of one image row: first, first + step and so on, up to `last`.
+struct GridLine {
+  int y, first, last;
+};
+
+// The row of the largest dot * weight, the first of equals. The image's samples are centred on
+// their truncated mean.
+struct GridFit {
+  const GridRow& row;
+  int32_t dot;
+  uint32_t squares;  // of the centred samples, but at least 1
+};
+
+struct GridScan {
+  GreyPlane window;  // every point lies in it at every position
+  std::span<const Point_struct> points;
+  std::span<const GridRow> rows;
+  int step;
+  int leastContrast;  // positions whose samples span less are skipped
+  // Not negative, and not above dot * weight / sqrt(squares) where that is positive.
+  FunctionRef<double(const GridFit&)> score;
+};
+
+// The best `capacity` positions; of equals, those that come first in the lines.
+Candidates ScanGrid(const GridScan& scan, std::span<const GridLine> lines, size_t capacity);
+
+}  // namespace PatternMatching

@@ -1,0 +1,37 @@
+// The fixed sequence from which sample points are drawn: base 2 across, base 3 down.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+
+#include "ovra/types.h"
+#include "platform/services/regions/angles.h"
+
+namespace PatternMatching {
+
+// In [0, 1].
+template <int kBase>
+float RadicalInverse(int64_t index) {
+  float sum = 0;
+  for (float power = kBase; index > 0; index /= kBase, power *= kBase)
+    sum += float(index % kBase) / power;
+  return sum;
+}
+
+// Moved by a half: in (0, 1].
+template <int kBase>
+float ShiftedRadicalInverse(int64_t index) {
+  const float sum = RadicalInverse<kBase>(index);
+  if (sum == 1) return 0;
+  return sum + 0.5f > 1 ? sum + 0.5f - 1 : sum + 0.5f;
+}
+
+// The pixel may lie just outside the disc.
+inline Point_struct DrawPixelOfDisc(int64_t index, PointFloat centre, double radius) {
+  const double angle = kTwoPi * ShiftedRadicalInverse<2>(index);
+  const double reach = radius * std::sqrt(ShiftedRadicalInverse<3>(index));
+  return {int(std::floor(centre.x + reach * std::sin(angle))),
+          int(std::floor(centre.y + reach * std::cos(angle)))};
+}
+
+}  // namespace PatternMatching

@@ -1,0 +1,87 @@
+#include "patternmatching/samples/ring_scan.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+namespace PatternMatching {
+namespace {
+
+constexpr float kNorm = 16384;
+constexpr int kDegreesPerShift = 360 / kRingSize;
+
+std::array<int16_t, 2 * kRingSize> TwiceAround(const SampleRing& ring) {
+  std::array<int16_t, 2 * kRingSize> twice;
+  std::ranges::copy(ring.values, std::ranges::copy(ring.values, twice.begin()).out);
+  return twice;
+}
+
+double RingScore(const SampleRing& ring, int32_t dot, uint32_t squares) {
+  const double factor = std::trunc(kNorm / std::sqrt(double(std::max(squares, 1u))));
+  return std::max(std::min<double>(factor * dot, ring.sumOfSquares), 0.0);
+}
+
+}  // namespace
+
+Point_struct RingSearch::FirstPosition() const {
+  return {ring.radius - ring.centre.x, ring.radius - ring.centre.y};
+}
+
+Point_struct RingSearch::LastPosition() const {
+  return {window.width - 1 - ring.radius - ring.centre.x,
+          window.height - 1 - ring.radius - ring.centre.y};
+}
+
+Candidates RingSearch::Scan(size_t capacity) const {
+  const Point_struct first = FirstPosition(), last = LastPosition();
+  std::vector<GridLine> lines;
+  for (int y = first.y; y <= last.y; y += ring.gridStep) lines.push_back({y, first.x, last.x});
+  Candidates found = Scan(lines, capacity);
+  std::ranges::sort(found, {}, [](const Candidate& c) { return std::tuple(-c.score, c.x, c.y); });
+  return found;
+}
+
+Candidates RingSearch::Scan(std::span<const GridLine> lines, size_t capacity) const {
+  const auto twice = TwiceAround(ring);
+  std::vector<GridRow> rows;
+  for (int shift = 0; shift < kRingSize; ++shift) {
+    if (shifts.empty() || shifts[shift])
+      rows.push_back({{&twice[shift], kRingSize}, kNorm, double(shift * kDegreesPerShift)});
+  }
+  const auto score = [&](const GridFit& fit) { return RingScore(ring, fit.dot, fit.squares); };
+  return ScanGrid({window, ring.points, rows, ring.gridStep, leastContrast, score}, lines,
+                  capacity);
+}
+
+Candidates RingSearch::SearchNeighbourhoods(const Candidates& candidates) const {
+  const int reach = ring.gridStep / 2;
+  if (reach == 0) return candidates;
+  const auto twice = TwiceAround(ring);
+  const auto tryPosition = [&](int x, int y, Candidate& best) {
+    std::array<uint16_t, kRingSize> greys;
+    std::ranges::transform(ring.points, greys.begin(),
+                           [&](Point_struct point) { return window(x + point.x, y + point.y); });
+    if (int(RangeOfU16(greys)) < leastContrast) return;
+    std::array<int16_t, kRingSize> centred;
+    int16_t factor;
+    const uint32_t squares = CenterAndScaleSamplesQ14(greys, centred, &factor);
+    const auto [shift, dot] = BestRingShift(twice, centred, shifts);
+    const double score = RingScore(ring, dot, squares);
+    if (score > best.score) best = {float(x), float(y), score, double(shift * kDegreesPerShift)};
+  };
+  const Point_struct first = FirstPosition(), last = LastPosition();
+  Candidates moved;
+  for (const Candidate& candidate : candidates) {
+    const auto left = int(candidate.x) - reach, top = int(candidate.y) - reach;
+    Candidate best{.score = -1};
+    for (int x = std::max(left, first.x); x <= std::min(left + 2 * reach, last.x); ++x) {
+      for (int y = std::max(top, first.y); y <= std::min(top + 2 * reach, last.y); ++y)
+        tryPosition(x, y, best);
+    }
+    if (best.score >= 0) moved.push_back(best);
+  }
+  SortByScore(moved);
+  return moved;
+}
+
+}  // namespace PatternMatching
