@@ -2,7 +2,6 @@
 
 #include "geometricmatching/features/point_grid.h"
 #include "geometricmatching/models/target_model.h"
-#include "geometry/lines/line_geometry.h"
 
 namespace GeometricMatching {
 namespace {
@@ -29,23 +28,26 @@ double CornerStrength(const Segment& a, const Segment& b, PointDouble location) 
   return (nearness(b) + nearness(a)) * 0.25 + (reach(b) + reach(a)) * 0.25;
 }
 
+bool EndsNearer(const Segment& segment, PointDouble point) {
+  return SquaredLength(*segment.end - point) < SquaredLength(*segment.start - point);
+}
+
 // Neither segment may have to be drawn on by more than its length.
-std::optional<PointDouble> VirtualCornerOf(const Segment& a, const Segment& b) {
+std::optional<Corner> VirtualCornerOf(const Segment& a, const Segment& b) {
   const double reach = 2 * (a.length + b.length) + 1;
   if (SquaredLength(*a.start - *b.start) > reach * reach) return std::nullopt;
-  const double turn = SignedRadians(a.angle - b.angle);
-  if (std::abs(turn) < kSameDirection || std::abs(SignedRadians(turn - pi)) < kSameDirection)
+  if (UndirectedDifference(a.angle, b.angle) < kSameDirection) return std::nullopt;
+  const PointDouble point = Intersection(EndsOf(a), EndsOf(b));
+  if (!(DistanceFromEnds(a, point) <= a.length && DistanceFromEnds(b, point) <= b.length))
     return std::nullopt;
-  const PointDouble point = LineIntersectionPoint(*a.start, *a.end, *b.start, *b.end);
-  if (DistanceFromEnds(a, point) <= a.length && DistanceFromEnds(b, point) <= b.length)
-    return point;
-  return std::nullopt;
+  // Where a curve closes, the later segment is the one that leads to the corner.
+  return EndsNearer(b, point) && !EndsNearer(a, point) ? Corner(b, a, point) : Corner(a, b, point);
 }
 
 bool IsSameCorner(const Corner& p, const Corner& q) {
   return p.cornerType == q.cornerType &&
          SquaredLength(q.location - p.location) <= kSamePlace * kSamePlace &&
-         std::abs(SignedRadians(p.orientation - q.orientation)) <= kSameDirection;
+         DirectedDifference(p.orientation, q.orientation) <= kSameDirection;
 }
 
 }  // namespace
@@ -126,9 +128,10 @@ void GenerateVirtualCorners(const ModelCurve& curve, std::vector<Corner>& corner
   for (size_t i = 0; i < segments.size(); ++i) {
     if (segments[i].length < kShortestVirtualArm) continue;
     for (size_t j = i + 2; j < segments.size(); ++j) {
-      if (segments[j].length < kShortestVirtualArm) continue;
-      if (const auto point = VirtualCornerOf(segments[i], segments[j]))
-        candidates.emplace_back(segments[i], segments[j], point);
+      const bool adjacent = segments[j].end == segments[i].start;
+      if (adjacent || segments[j].length < kShortestVirtualArm) continue;
+      if (const auto corner = VirtualCornerOf(segments[i], segments[j]))
+        candidates.push_back(*corner);
     }
   }
   MergeDuplicates(candidates, kSamePlace, IsSameCorner,

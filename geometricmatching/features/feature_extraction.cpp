@@ -45,7 +45,7 @@ void ExtractFromSegments(ModelCurve& curve, FeatureContainers& features,
   ExtractConstCurveFeatures(curve, corners.first(realCornerCount), features, table);
   if (table.learning) {
     ExtractRectanglesOrLegs(curve, firstArc, features, table);
-    SuppressDuplicateLines(features.lines);
+    SuppressDuplicateLines(features.lines, firstLine);
   }
   RemoveLinesOnArcs(features.lines, firstLine, std::span(features.circles).subspan(firstCircle),
                     std::span(features.arcs).subspan(firstArc));
