@@ -5,6 +5,7 @@
 #include "codes/matrix/grading/grading_data.h"
 #include "geometricmatching/contours/contour.h"
 #include "geometricmatching/edgepoints/template.h"
+#include "geometricmatching/sets/template_set.h"
 #include "io/browser/browser.h"
 #include "patternmatching/store/extra_info.h"
 #include "patternmatching/store/parameters.h"
@@ -24,6 +25,7 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<PMParameters::PMParametersExtraInfo>(),
       ClassOf<GeometricMatching::ContourExtraInfo>(),
       ClassOf<GeometricMatching::GHT::GHTExtraInfo>(),
+      ClassOf<GeometricMatching::MultipleTemplateExtraInfo>(),
       ClassOf<CalibrationExtraInfo>(),
       ClassOf<CalibrationExtraInfo2>(),
       ClassOf<BrowserExtraInfo>(),

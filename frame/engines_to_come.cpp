@@ -22,11 +22,6 @@ Status PatternMatching::ExchangeSampledTemplateData(PropertyExchange&, Descripto
 Status PatternMatching::ExchangeColorPatternTemplate(PropertyExchange&, Descriptors&, uint32_t) {
   return ToCome();
 }
-[[gnu::weak]] Status PatternMatching::ExchangeStoredTemplateModel(PropertyExchange&,
-                                                                  SharedTemplateModel&,
-                                                                  const GRImage_struct*) {
-  return ToCome();
-}
 Status PatternMatching::MatchPattern4BySamples(const GRImage_struct*, const GRImage_struct*,
                                                const MatchRequest&,
                                                std::vector<PatternMatchRecord>&) {

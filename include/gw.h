@@ -21,6 +21,7 @@
 #include "gw/drawing.h"
 #include "gw/edge_tool.h"
 #include "gw/extra_info.h"
+#include "gw/feature_match.h"
 #include "gw/files.h"
 #include "gw/filters.h"
 #include "gw/find.h"

@@ -34,6 +34,7 @@
 #include "ovra/edge_tool.h"
 #include "ovra/errors.h"
 #include "ovra/extra_info.h"
+#include "ovra/feature_match.h"
 #include "ovra/files.h"
 #include "ovra/filters.h"
 #include "ovra/find.h"

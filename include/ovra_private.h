@@ -12,6 +12,7 @@
 #include "private/errors.h"
 #include "private/filters.h"
 #include "private/flat_field.h"
+#include "private/geometric_models.h"
 #include "private/geometric_setups.h"
 #include "private/host.h"
 #include "private/lines.h"

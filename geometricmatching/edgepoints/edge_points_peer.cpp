@@ -1,5 +1,6 @@
 #include <opencv2/imgproc.hpp>
 
+#include "testing/blades.h"
 #include "testing/brackets.h"
 #include "testing/peer.h"
 
@@ -108,27 +109,13 @@ COMPARISON(EdgePointPhotographs) {
 }
 
 COMPARISON(EdgePointBlades) {
-  const TestImage image = Photograph("pca_test1.jpg");
-  cv::Mat parts;
-  cv::threshold(AsMat(image), parts, 0, 255, cv::THRESH_OTSU);
-  std::vector<std::vector<cv::Point>> blades;
-  cv::findContours(parts, blades, cv::RETR_LIST, cv::CHAIN_APPROX_NONE);
-  std::erase_if(blades, [](auto& outline) {
-    return cv::contourArea(outline) < 1e3 || cv::contourArea(outline) > 1e5;
-  });
+  const Blades blades;
   EdgePointSearch search = kThorough;
   search.options = {
       OVRA_GEOMETRIC_ROTATION | OVRA_GEOMETRIC_SCALE, 0, nullptr, 0, 90, 120, 0, 0, 6, 800};
-  for (const auto& blade : blades) {
-    const cv::Rect box =
-        (cv::boundingRect(blade) - cv::Point(8, 8) + cv::Size(16, 16)) & cv::Rect({}, parts.size());
-    const auto matches = search(image, Learnt(Part(AsMat(image), box), 90, 120));
-    const auto isFound = [&](auto& outline) {
-      return std::ranges::any_of(matches, [&](auto& match) {
-        return cv::pointPolygonTest(outline, {match.position.x, match.position.y}, true) > -10;
-      });
-    };
-    PrintFigure("blades that one of them finds", std::ranges::count_if(blades, isFound), "of 6");
+  for (const auto& outline : blades.outlines) {
+    const auto matches = search(blades.image, Learnt(blades.Cut(outline), 90, 120));
+    PrintFigure("blades that one of them finds", blades.Found(matches), "of 6");
   }
 }
 

@@ -65,6 +65,9 @@ std::vector<PointDouble> TargetModelData::LocateEdgePoints() const {
 void TargetModelData::AdaptToCalibration() {
   const auto correct = [&](std::span<PointDouble> points) {
     calibration.Convert(points, Towards::kRealWorld, WorldUnits::kCorrectedPixels);
+    if (calibration.GetAxisDirection() != 0) return;
+    // Else the parts would be mirror images of their templates.
+    for (PointDouble& point : points) point.y = calibration.GetImageHeight() - point.y;
   };
   size_ = {calibration.GetImageWidth(), calibration.GetImageHeight()};
   std::vector<PointDouble> points = LocateEdgePoints();
@@ -76,16 +79,8 @@ void TargetModelData::AdaptToCalibration() {
 }
 
 GreyPlane TargetModelData::EdgeImage() const {
-  const auto [width, height] = size_;
-  if (edgeImage_.empty()) {
-    edgeImage_.resize(size_t(width) * height);
-    for (const ModelCurve& curve : features.curves) {
-      for (const auto [x, y] : curve.points)
-        if (x > -1 && y > -1 && x < width && y < height)
-          edgeImage_[size_t(int(y)) * width + int(x)] = 255;
-    }
-  }
-  return {edgeImage_.data(), width, width, height};
+  if (!edgeImage_) edgeImage_.emplace(size_, features.curves);
+  return *edgeImage_;
 }
 
 const EdgePointIndex& TargetModelData::EdgePoints() const {

@@ -3,6 +3,7 @@
 
 #include "geometricmatching/features/angle_index.h"
 #include "geometricmatching/features/feature_extraction.h"
+#include "geometricmatching/scoring/edge_marks.h"
 #include "geometricmatching/scoring/pose_scores.h"
 #include "geometricmatching/scoring/position_index.h"
 
@@ -46,7 +47,7 @@ class TargetModelData {
   void AdaptToCalibration();
 
   TemplateSize size_;
-  mutable std::vector<uint8_t> edgeImage_;
+  mutable std::optional<EdgeMarks> edgeImage_;
   mutable std::optional<EdgePointIndex> edgePoints_;
   mutable IndexPerKind<PositionIndex<LocatedFeature>> byPosition_;
   mutable IndexPerKind<AngleIndex<Feature>> byAngle_;

@@ -1,4 +1,3 @@
-#if __has_include("geometricmatching/matching/template_model.h")
 // The stored forms of a template. Features are never stored: a load makes them anew, from the
 // stored curves or from the image that carries the template.
 #include "geometricmatching/matching/template_model.h"
@@ -100,4 +99,3 @@ Status PatternMatching::ExchangeStoredTemplateModel(PropertyExchange& exchange,
   return StatusOf(
       [&] { GeometricMatching::ExchangeModel(exchange, model, /*withCurves=*/false, image); });
 }
-#endif

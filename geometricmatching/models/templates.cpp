@@ -1,4 +1,3 @@
-#if __has_include("geometricmatching/matching/template_model.h")
 #include "geometricmatching/models/templates.h"
 
 #include "geometricmatching/matching/template_model.h"
@@ -83,4 +82,3 @@ FeatureReports GetFeaturesFromCurves(std::vector<ModelCurve> curves,
 }
 
 }  // namespace GeometricMatching
-#endif

@@ -54,14 +54,19 @@ void SetCandidateCorners(Matches& matches, TemplateSize size) {
                                               float(ToRadians(match.angle)), match.scale);
 }
 
+bool IsOverlappingMatch(const GeometricMatch& kept, const GeometricMatch& tested,
+                        const DuplicateLimits& limits, double keptArea) {
+  return HasClosePose(kept, tested, limits) ||
+         (limits.overlap != kNoLimit &&
+          SharedArea(kept.corners, tested.corners) / keptArea > limits.overlap * 0.01);
+}
+
 void SuppressOverlappingMatches(Matches& matches, const DuplicateLimits& limits, TemplateSize size,
                                 bool scaleInvariant) {
   DropRepeats(matches, [&](const GeometricMatch& kept, const GeometricMatch& tested) {
-    if (HasClosePose(kept, tested, limits)) return true;
-    if (limits.overlap == kNoLimit) return false;
     const double area = scaleInvariant ? std::abs(SignedPolygonArea(kept.corners))
                                        : double(size.width) * size.height;
-    return SharedArea(kept.corners, tested.corners) / area > limits.overlap * 0.01;
+    return IsOverlappingMatch(kept, tested, limits, area);
   });
 }
 

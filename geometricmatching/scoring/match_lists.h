@@ -23,7 +23,9 @@ void DropRepeats(Matches& matches, auto repeats) {
   matches.erase(kept, matches.end());
 }
 
-// Reads the corners.
+// Both read the corners.
+bool IsOverlappingMatch(const GeometricMatch& kept, const GeometricMatch& tested,
+                        const DuplicateLimits& limits, double keptArea);
 void SuppressOverlappingMatches(Matches& matches, const DuplicateLimits& limits, TemplateSize size,
                                 bool scaleInvariant);
 

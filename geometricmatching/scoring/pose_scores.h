@@ -37,7 +37,6 @@ struct Correlator {
   const TemplateSamples& samples;
   TemplateSize size;
   const ImageCalibrationView& view;
-  bool mirrorIndirectAxis;
 
   // Sets the correlation score and the contrast flag.
   void Score(GeometricMatch& match) const;

@@ -1,6 +1,7 @@
 // From candidates to matches: the exact pose, the scores, and the choice.
 #include "frame/parallel.h"
 #include "geometricmatching/edgepoints/search/search.h"
+#include "geometricmatching/scoring/edge_marks.h"
 #include "geometricmatching/scoring/match_lists.h"
 #include "geometricmatching/scoring/pose_refinement.h"
 #include "platform/services/images/pixel_buffer.h"
@@ -14,19 +15,6 @@ constexpr int kIterations = 5;
 constexpr double kConvergence = 0.1;
 // What a match may have of a mode that is off.
 constexpr double kScaleSlack = 0.05, kAngleSlack = 5, kOcclusionSlack = 10;
-
-class EdgeImage {
- public:
-  EdgeImage(int width, int height)
-      : marks_(size_t(width) * height),
-        plane_{reinterpret_cast<uint8_t*>(marks_.data()), width, width, height} {}
-  void Mark(int x, int y) { plane_(x, y) = 1; }
-  operator GreyPlane() const { return plane_; }
-
- private:
-  PixelBuffer marks_;  // most of its pages are never touched
-  Plane<uint8_t> plane_;
-};
 
 // Which scores a score mode averages.
 struct ScoreMix {
@@ -132,16 +120,15 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
   const GHTMatchOptions& options = search.setup.options;
   const ScoreMix mix(options.scoreMode);
   const EdgePointIndex index(edges, search.Extent().y);
-  EdgeImage targetEdges(search.Extent().x, search.Extent().y);
-  for (const DirectedPoint& edge : edges)
-    targetEdges.Mark(RoundedIndex(edge.at.x), RoundedIndex(edge.at.y));
-  EdgeImage templateEdges(model.size.width, model.size.height);
-  for (const auto [x, y] : model.learnEdgePoints) templateEdges.Mark(int(x), int(y));
+  EdgeMarks targetEdges({search.Extent().x, search.Extent().y});
+  for (const DirectedPoint& edge : edges) targetEdges.Mark(edge.at + PointDouble{0.5, 0.5});
+  EdgeMarks templateEdges(model.size);
+  for (const PointDouble point : model.learnEdgePoints) templateEdges.Mark(point);
   std::vector<DirectedPoint> points;
   for (size_t i = 0; i < model.polarEdgePoints.size(); ++i)
     points.push_back({model.polarEdgePoints[i].Vector(), int32_t(model.edgeDirections[i])});
   const Correlator correlator{PixelsOf<PixelU8>(search.image), model.correlation, model.size,
-                              search.view, /*mirrorIndirectAxis=*/true};
+                              search.view};
   const auto addScores = [&](GeometricMatch& match, bool proximity, bool correlation) {
     if (proximity) match.edgeProximityScore = EdgeProximityScore(targetEdges, templateEdges, match);
     if (correlation) correlator.Score(match);

@@ -139,16 +139,19 @@ FeatureReport Line::Report() const {
                          ReportedRotation(angle)}};
 }
 
-void Line::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
-                           MatchCandidates& candidates) const {
+void Line::MatchLinePair(const Line& other, const MatchOptions& options,
+                         MatchCandidates& candidates) const {
   constexpr double kShortestLine = 15, kLeastShare = 0.67;
   const double visible = (100.0 - options.occlusionRange.second) / 100;
   const double shortest =
       std::max(kShortestLine, visible * options.scaleRange.first * kLeastShare * length);
-  for (const Line& other : target.features.lines) {
-    if (other.length >= shortest)
-      ProposeTurns(CandidateWith(other), other.angle - angle, kHalfTurns, options, candidates);
-  }
+  if (other.length >= shortest)
+    ProposeTurns(CandidateWith(other), other.angle - angle, kHalfTurns, options, candidates);
+}
+
+void Line::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+                           MatchCandidates& candidates) const {
+  for (const Line& other : target.features.lines) MatchLinePair(other, options, candidates);
 }
 
 void Line::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,

@@ -16,6 +16,10 @@ struct Line final : Feature {
   PointDouble start{}, end{}, center{};
   double fittedAngle = 0, length = 0;
 
+  // Appends the poses, in both directions, that one of the target's lines proposes.
+  void MatchLinePair(const Line& other, const MatchOptions& options,
+                     MatchCandidates& candidates) const;
+
   double Size() const override { return length; }
   PointDouble ReferencePoint(const Feature& other) const override;
   bool IsDistinctive() const override { return false; }

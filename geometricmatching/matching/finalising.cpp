@@ -1,0 +1,122 @@
+// From verified hypotheses to matches: the exact pose, the scores, and the choice.
+#include "geometricmatching/matching/search.h"
+#include "geometricmatching/scoring/match_lists.h"
+#include "geometricmatching/scoring/pose_refinement.h"
+#include "platform/services/images/pixel_types.h"
+
+namespace GeometricMatching {
+namespace {
+
+constexpr int kIterationsWithoutSubpixel = 3;
+// What a match may have of a mode that is off.
+constexpr double kAngleSlack = ToRadians(5), kScaleSlack = 0.05, kOcclusionSlack = 10;
+
+struct Finalist {
+  GeometricMatch match;
+  const HypothesisNode* leaf;
+};
+
+void SetCorners(GeometricMatch& match, PointDouble size) {
+  const Placement place(match);
+  const auto at = [&](double x, double y) { return ToFloat(place({x * size.x, y * size.y})); };
+  match.corners = {at(-0.5, -0.5), at(0.5, -0.5), at(0.5, 0.5), at(-0.5, 0.5), at(-0.5, -0.5)};
+}
+
+std::vector<Finalist> DistinctMatches(const MatchState& state,
+                                      std::span<const HypothesisSlot> verified) {
+  std::vector<Finalist> distinct;
+  for (const HypothesisSlot& slot : verified) {
+    const MatchHypothesis& h = slot.leaf->hypothesis;
+    GeometricMatch match{ToFloat(h.centre), ReportedAngle(-ToDegrees(h.angle)), float(h.scale),
+                         float(h.score)};
+    SetCorners(match, state.model.data->templateSize);
+    const auto isRepeated = [&](const Finalist& better) {
+      return IsOverlappingMatch(better.match, match, state.options.options.duplicates,
+                                std::abs(SignedPolygonArea(better.match.corners)));
+    };
+    if (std::ranges::none_of(distinct, isRepeated)) distinct.push_back({match, slot.leaf});
+  }
+  return distinct;
+}
+
+void RefineAndScore(const MatchState& state, const TargetModelData& target,
+                    std::span<Finalist> finalists) {
+  const GPMMatchOptions& options = state.options.options;
+  std::vector<DirectedPoint> points;
+  for (const PolarPoint point : state.model.data->curveSignature)
+    points.push_back({point.Vector(), 0});
+  for (auto& [match, leaf] : finalists) {
+    if (!options.refinementDisabled) {
+      RefinePose(target.EdgePoints(), points, PartnerRule::kNearest,
+                 state.options.subpixel ? options.refinementIterations : kIterationsWithoutSubpixel,
+                 options.refinementConvergence, match);
+    }
+    const float verifiedScore = match.score;
+    ComputeCurveCoverageScore(target.EdgeImage(), state.model.data->finalScoreData, match);
+    match.score = std::max(match.score, verifiedScore);
+  }
+}
+
+bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
+  const double slack = options.OcclusionInvariant() ? 0 : kOcclusionSlack;
+  return match.score >= options.minScore &&
+         AngleAdmittedRadians(options, -ToRadians(match.angle),
+                              options.RotationInvariant() ? 0 : kAngleSlack) &&
+         ScaleAdmitted(options, match.scale, options.ScaleInvariant() ? 0 : kScaleSlack) &&
+         match.occlusion >= options.occlusionRange.first - slack &&
+         match.occlusion <= options.occlusionRange.second + slack;
+}
+
+void AddFurtherScores(const MatchState& state, const TargetModelData& target,
+                      std::span<Finalist> finalists) {
+  const ImageTemplateModelData& data = *state.model.data;
+  const TemplateSize size{int(data.templateSize.x), int(data.templateSize.y)};
+  if (state.options.options.edgeProximityScoreEnabled) {
+    const EdgeMarks edges(size, data.features.curves);
+    for (auto& [match, leaf] : finalists)
+      match.edgeProximityScore = EdgeProximityScore(target.EdgeImage(), edges, match);
+  }
+  if (state.options.options.correlationScoreEnabled && data.samples) {
+    const Correlator correlator{PixelsOf<PixelU8>(target.searchImage), *data.samples, size,
+                                target.calibration};
+    for (auto& [match, leaf] : finalists) correlator.Score(match);
+  }
+}
+
+FeatureReports MatchedFeatures(const TemplateModel& model, const HypothesisNode* leaf) {
+  FeatureReports reports;
+  for (const size_t feature : model.ReportOrder()) {
+    const HypothesisNode* node = leaf;
+    while (node && node->feature != feature) node = node->parent;
+    reports.push_back(node ? node->target->Report() : FeatureReport{});
+  }
+  return reports;
+}
+
+}  // namespace
+
+FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& target,
+                               std::span<const HypothesisSlot> verified) {
+  const ImageTemplateModelData& data = *state.model.data;
+  std::vector<Finalist> finalists = DistinctMatches(state, verified);
+  const auto keep = [&](size_t count) { finalists.resize(std::min(count, finalists.size())); };
+  if (target.verified && data.HasSeveralDistinctiveFeatures())
+    keep(size_t{2} * state.options.matchCount);
+  RefineAndScore(state, target, finalists);
+  std::erase_if(finalists, [&](const Finalist& f) { return !IsAdmitted(state.options, f.match); });
+  std::ranges::stable_sort(finalists, std::greater(), [](auto& f) { return f.match.score; });
+  keep(state.options.matchCount);
+  AddFurtherScores(state, target, finalists);
+
+  FeatureMatches matches;
+  for (auto& [match, leaf] : finalists) {
+    SetCorners(match, data.templateSize);
+    ApplyTemplateOffsets(match, data.originOffset, /*angleOffset=*/0);
+    MapMatchFromCorrectedPixels(match, target.calibration);
+    matches.push_back({match, ConvertMatchToRealWorld(match, target.calibration),
+                       MatchedFeatures(state.model, leaf)});
+  }
+  return matches;
+}
+
+}  // namespace GeometricMatching

@@ -1,0 +1,44 @@
+// A pose that grows feature by feature, and the tests that know two of them for one.
+#pragma once
+
+#include "geometricmatching/features/linear/segment_geometry.h"
+#include "geometricmatching/features/poses.h"
+
+namespace GeometricMatching {
+
+// Its position is that of the first feature, the root. `occlusion` sums the covered length of
+// lines until the hypothesis has been verified.
+struct MatchHypothesis : MatchResult {
+  // `outline` is the template's, from the root.
+  MatchHypothesis(const MatchCandidate& root, const CornerVectors& outline);
+
+  double weight;
+  uint32_t matchedCount;    // features after the root; a closed curve starts with 1
+  double carriedScore = 0;  // before the last feature
+  double relationScore = 0, relationTotal = 0;  // of lines: agreements, and projected lengths
+
+  void PlaceCorners(const CornerVectors& outline);
+  PointDouble Corner(int i) const { return position + corners[i].Vector(); }
+
+  // They narrow as features are matched.
+  double AngleTolerance() const { return ToRadians(22) * Narrowing(); }
+  double ScaleTolerance() const { return 0.4 * Narrowing(); }
+  double DistanceTolerance(double span) const {
+    return std::max(kNearDistance, 0.2 * Narrowing() * span);
+  }
+
+  // Between features that lie nearer, a direction says too little.
+  static constexpr double kNearDistance = 20;
+
+ private:
+  double Narrowing() const { return matchedCount == 0 ? 1 : matchedCount == 1 ? 0.5 : 0.25; }
+};
+
+// 1 for equal scales.
+inline double ScaleAgreement(double a, double b) { return std::min(a / b, b / a); }
+
+bool HaveSimilarPoses(const MatchHypothesis& a, const MatchHypothesis& b);
+// Also when the corners count from another one.
+bool OutlinesCoincide(const MatchHypothesis& a, const MatchHypothesis& b, PointDouble templateSize);
+
+}  // namespace GeometricMatching

@@ -1,0 +1,70 @@
+// Chains of hypotheses, and the lists that keep the best of them.
+#pragma once
+
+#include <algorithm>
+#include <utility>
+
+#include "geometricmatching/matching/hypothesis.h"
+
+namespace GeometricMatching {
+
+struct HypothesisNode {
+  MatchHypothesis hypothesis;
+  size_t feature;  // among the template's sorted ones
+  const Feature* target;
+  HypothesisNode* parent = nullptr;
+
+  // Of a root, during one step: its children that are still to be extended, and the candidates
+  // that they took.
+  uint32_t waitingChildren = 0;
+  std::vector<size_t> tried = {};
+};
+
+struct HypothesisSlot {
+  HypothesisNode *leaf, *root;
+  uint32_t depth = 0;  // nodes after the root
+  bool removed = false;
+
+  double Score() const { return leaf->hypothesis.score; }
+};
+
+// In the order of arrival until it is full, and from then a heap with the lowest score first.
+class HypothesisHeap {
+ public:
+  explicit HypothesisHeap(size_t capacity) : capacity_(capacity) {}
+
+  std::vector<HypothesisSlot>& slots() { return slots_; }
+
+  // A full list gives up its lowest score for a higher one.
+  void Push(HypothesisSlot slot) {
+    if (slots_.size() < capacity_) {
+      slots_.push_back(slot);
+      if (slots_.size() == capacity_) Reorder();
+    } else if (capacity_ > 0 && slot.Score() > slots_[0].Score()) {
+      std::ranges::pop_heap(slots_, std::greater(), &HypothesisSlot::Score);
+      slots_.back() = slot;
+      std::ranges::push_heap(slots_, std::greater(), &HypothesisSlot::Score);
+    }
+  }
+  void Erase(HypothesisSlot& slot) {
+    slot = slots_.back();
+    slots_.pop_back();
+  }
+  // After scores have changed.
+  void Reorder() {
+    if (slots_.size() == capacity_)
+      std::ranges::make_heap(slots_, std::greater(), &HypothesisSlot::Score);
+  }
+  // Empties the list; removed slots are left out.
+  std::vector<HypothesisSlot> TakeBestFirst() {
+    std::erase_if(slots_, [](const HypothesisSlot& slot) { return slot.removed; });
+    std::ranges::stable_sort(slots_, std::greater(), &HypothesisSlot::Score);
+    return std::exchange(slots_, {});
+  }
+
+ private:
+  size_t capacity_;
+  std::vector<HypothesisSlot> slots_;
+};
+
+}  // namespace GeometricMatching

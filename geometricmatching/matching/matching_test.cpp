@@ -1,0 +1,167 @@
+#include "testing/attached_calibration.h"
+#include "testing/checks.h"
+#include "testing/files.h"
+#include "testing/part_scenes.h"
+
+namespace {
+
+using enum PartKind;
+
+const BracketPose kPose{{150.3, 140.6}, 37.4};
+
+TestImage SceneOf(PartKind kind, const BracketPose& pose = kPose) {
+  return PartScene(300, 290, {{kind, pose}});
+}
+
+testing::AssertionResult IsAt(const ExtendedMatches& matches, const BracketPose& truth) {
+  if (matches.size() != 1)
+    return testing::AssertionFailure() << matches.size() << " matches, code " << ovraGetLastError();
+  const PoseError error(matches[0].pixel, truth);
+  return testing::AssertionResult(LiesAt(matches[0].pixel, truth))
+         << error.pixels << " px, " << error.degrees << " degrees, " << error.percent << " %";
+}
+
+TEST(FeatureMatching, FindsPartsTurnedScaledOrHiddenWithCornersThatFollow) {
+  struct Case {
+    PartKind kind;
+    double angle, scale = 1, hiddenFrom = 999;
+  };
+  for (const Case& c : {Case{kPlate, 0},
+                        {kPlate, 217.4},
+                        {kPlate, 100, 0.84},
+                        {kPlate, 300, 1, 62},
+                        {kAngle, 90},
+                        {kAngle, 163, 1.17},
+                        {kBracket, 254.9}}) {
+    SCOPED_TRACE(c.angle);
+    const BracketPose pose{kPose.at, c.angle, c.scale, c.hiddenFrom};
+    FeatureSearch search;
+    search.options.mode +=
+        (c.scale != 1) * OVRA_GEOMETRIC_SCALE + (c.hiddenFrom < 999) * OVRA_GEOMETRIC_OCCLUSION;
+    search.advanced.computeEdgeProximityScore = 1;
+    const auto matches = search(SceneOf(c.kind, pose), LearntPart(c.kind));
+    ASSERT_TRUE(IsAt(matches, pose));
+    const GeometricMatchResult_struct& match = matches[0].pixel;
+    const GeometricMatching::Placement place(ToDouble(match.position), match.angle,
+                                             match.scale / 100);
+    EXPECT_LT(PointLength(ToDouble(match.corners[1]) - place({100, -85})), 0.01);
+    EXPECT_EQ(match.occlusion > 5, c.hiddenFrom < 999);
+    EXPECT_GT(match.correlationScore, 800);
+    EXPECT_GT(match.edgeProximityScore, 800);
+  }
+}
+
+TEST(FeatureMatching, KeepsToTheRangesAndPassesOverOtherParts) {
+  const TestImage learnt = LearntPart(kPlate);
+  const AngleRange_struct range{-10, 40};
+  FeatureSearch search;
+  search.options.angleRanges = &range, search.options.angleRangeCount = 1;
+  for (const double angle : {-7, 36})
+    EXPECT_TRUE(IsAt(search(SceneOf(kPlate, {kPose.at, angle}), learnt), {kPose.at, angle}));
+  EXPECT_TRUE(search(SceneOf(kPlate, {kPose.at, -30}), learnt).empty());
+  EXPECT_TRUE(search(SceneOf(kPlate, {kPose.at, 20, 0.85}), learnt).empty());
+  const TestImage others = PartScene(600, 600, PartGrid({kAngle, kRing, kWedge, kCross}, 2, 2));
+  EXPECT_TRUE(FeatureSearch()(others, learnt).empty());
+}
+
+TEST(FeatureMatching, ARingHasNoAngleToMissARangeBy) {
+  FeatureSearch upright;
+  upright.options.mode = 0;
+  const auto matches = upright(SceneOf(kRing), LearntPart(kRing));
+  ASSERT_EQ(matches.size(), 1u);
+  EXPECT_LT(PoseError(matches[0].pixel, kPose).pixels, 0.5);
+}
+
+TEST(FeatureMatching, WithoutSeparationLimitsEveryPartIsReported) {
+  FeatureSearch search;
+  search.options.matchCount = 4;
+  auto& advanced = search.advanced;
+  advanced.duplicateDistance = advanced.duplicateAngle = advanced.duplicateScale = -1;
+  const auto parts = PartGrid({kPlate}, 3, 1);
+  EXPECT_EQ(search(PartScene(900, 300, parts), LearntPart(kPlate)).size(), 3u);
+}
+
+TEST(FeatureMatching, ReportsTheOriginAndThePartnerOfEachFeature) {
+  const TestImage learnt = LearntPart(kPlate, {10, 0});
+  const auto matches = FeatureSearch()(SceneOf(kPlate, {kPose.at, 90}), learnt);
+  ASSERT_TRUE(IsAt(matches, {kPose.at - PointDouble{0, 10}, 90}));
+  int32_t count, circles = 0;
+  const auto features = Owned(ovraGetGeometricTemplateFeatureInfo(learnt, &count));
+  ASSERT_EQ(matches[0].featureCount, count);
+  for (int i = 0; i < count; ++i) {
+    if (matches[0].features[i].type != OVRA_FEATURE_CIRCLE) continue;
+    ASSERT_EQ(features.get()[i].type, OVRA_FEATURE_CIRCLE);
+    EXPECT_NEAR(static_cast<CircleReportData*>(matches[0].features[i].feature)->radius,
+                static_cast<CircleReportData*>(features.get()[i].feature)->radius, 0.5);
+    ++circles;
+  }
+  EXPECT_GE(circles, 2);
+}
+
+// The y axis of the real world runs down the image, or up.
+TEST(FeatureMatching, MatchesOfACorrectedImageReturnToItsPixels) {
+  struct Tilted final : StandInCalibration {
+    bool Transform(PointDouble& p, Towards direction) const override {
+      const bool up = facts_.axis.direction == 0;
+      if (direction == Towards::kPixels) {
+        p = {p.x / 1.25 - 12, up ? 310 - p.y : p.y - 20};
+      } else {
+        p = {(p.x + 12) * 1.25, up ? 310 - p.y : p.y + 20};
+      }
+      return true;
+    }
+  };
+  const ScopedClasses<TestCalibration> classes;
+  const PlacedPart part{kPlate, kPose};
+  const TestImage scene = PartImage(260, 290, [&](PointDouble p) {
+    return part({p.x * 1.25, p.y});
+  });
+  for (const int direction : {0, 1}) {
+    Tilted calibration;
+    calibration.facts_.axis.direction = direction;
+    calibration.facts_.correctedWidth = calibration.facts_.correctedHeight = 330;
+    Calibrate(scene, calibration);
+    const auto matches = FeatureSearch()(scene, LearntPart(kPlate));
+    ASSERT_TRUE(IsAt(matches, {{kPose.at.x / 1.25, kPose.at.y}, kPose.angle})) << direction;
+    EXPECT_NEAR(matches[0].position.x, kPose.at.x + 15, 1);
+    EXPECT_GT(matches[0].pixel.correlationScore, 950);
+  }
+}
+
+TEST(FeatureMatching, AStoredTemplateMatchesAlike) {
+  const TestFolder folder;
+  const TestImage learnt = LearntPart(kBracket, {3, 4}), read, scene = SceneOf(kBracket);
+  ASSERT_TRUE(ovraWriteLumenoFile(learnt, folder / "t.png", nullptr));
+  ASSERT_TRUE(ovraReadLumenoFile(read, folder / "t.png", nullptr, nullptr));
+  const auto before = FeatureSearch()(scene, learnt), after = FeatureSearch()(scene, read);
+  ASSERT_EQ(before.size() * after.size(), 1u);
+  EXPECT_EQ(std::memcmp(&before[0].pixel, &after[0].pixel, sizeof before[0].pixel), 0);
+}
+
+TEST(FeatureMatching, RefusesBadRequestsAndKeepsTheTemplate) {
+  const TestImage learnt = LearntPart(kPlate), scene = SceneOf(kPlate);
+  const GPMAdvancedLearnOptions_struct bad{10, 2, 5, 15, 0.5, 25, 2};
+  EXPECT_EQ(Outcome(ovraLearnGeometricPattern(learnt, {}, nullptr, &bad, nullptr)),
+            kGeometricBadLearnOption10);
+  const auto outcome = [](const TestImage& image, const TestImage& pattern, int32_t listSize = 5) {
+    const GPMAdvancedMatchOptions_struct advanced{5, 5, 20, 0, listSize, 0, 1, 20, 10, 10, 80, 0};
+    return Outcome(bool(Owned(
+        ovraMatchGeometricPattern(image, pattern, nullptr, nullptr, &advanced, nullptr, nullptr))));
+  };
+  EXPECT_EQ(outcome(scene, scene), kNoEdgePointTemplate);
+  EXPECT_EQ(outcome(scene, learnt, 4), kGeometricBadCandidateCount);
+  EXPECT_EQ(outcome(TestImage(OVRA_IMAGE_U16, 50, 50), learnt), kTypeNotSupported);
+  EXPECT_EQ(outcome(TestImage(OVRA_IMAGE_U8, 0, 0), learnt), kSuccess);
+  EXPECT_EQ(outcome(scene, learnt, INT32_MAX), kSuccess);
+}
+
+TEST(FeatureMatching, AnyNumberOfFeaturesMakesAMatch) {
+  const TestImage learnt = LearntPart(kAngle), scene = SceneOf(kAngle);
+  for (const int required : {0, 1, 2, 3, 20}) {
+    FeatureSearch search;
+    search.advanced.requiredFeatureCount = required, search.advanced.searchFeatureCount = 30;
+    EXPECT_TRUE(IsAt(search(scene, learnt), kPose)) << required;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,125 @@
+// The best hypotheses are held against the template's lines and against each other.
+#include <unordered_set>
+
+#include "geometricmatching/matching/search.h"
+
+namespace GeometricMatching {
+namespace {
+
+size_t VerificationBudget(const MatchState& state, size_t open, size_t complete) {
+  constexpr size_t kForManyComplete = 100;
+  const MatchOptions& options = state.options;
+  size_t budget = size_t(options.matchCount) * (options.OcclusionInvariant() ? 10 : 5);
+  if (state.model.data->HasSeveralDistinctiveFeatures()) {
+    if (options.OcclusionInvariant()) budget *= 2;
+  } else {
+    budget *= options.ScaleInvariant() ? 6 : 3;
+    if (complete > budget) budget = std::min(complete, kForManyComplete);
+  }
+  return std::min(budget, open + complete);
+}
+
+// What features near the root have left unknown. Those on the root itself, as in a ring, have no
+// direction or distance but that of the noise.
+void CompletePose(const MatchState& state, const HypothesisSlot& slot) {
+  constexpr double kLeastSpan = 2;
+  MatchHypothesis& pose = slot.leaf->hypothesis;
+  const Relationship& relationship = state.Between(*slot.root, slot.leaf->feature);
+  const Feature& root = *slot.root->target;
+  const PointDouble offset = slot.leaf->target->ReferencePoint(root) - root.location;
+  const bool apart = relationship.span >= kLeastSpan;
+  if (!pose.HasAngle())
+    pose.angle = apart ? SignedRadians(FeatureAngle(offset) - relationship.bearing) : 0;
+  if (!pose.HasScale()) pose.scale = apart ? PointLength(offset) / relationship.span : 1;
+  pose.PlaceCorners(relationship.root->cornerVectors);
+}
+
+// Turns the sums of the hypothesis into a score of up to 1000, and an occlusion.
+void VerifyMatch(const MatchState& state, TargetModelData& target, const HypothesisSlot& slot) {
+  MatchHypothesis& h = slot.leaf->hypothesis;
+  const double baseScore = h.score / state.RequiredFeatureCount();
+  const auto& lines = state.model.verificationLists[slot.root->feature].salientLines;
+  if (lines.empty()) {
+    h.score = baseScore * 1000;
+    h.occlusion = (1 - float(slot.depth + 1) / float(state.RequiredFeatureCount())) * 100;
+    return;
+  }
+  int farLines = 0;
+  for (const size_t line : lines) {
+    const Relationship& relationship = state.Between(*slot.root, line);
+    relationship.Refine(h, *slot.root->target, target, state.options);
+    farLines += relationship.span > MatchHypothesis::kNearDistance;
+  }
+  target.verified = true;
+  const double covered = h.relationTotal > 0 ? h.occlusion / h.relationTotal : 0;
+  h.relationScore = farLines ? (h.relationScore / farLines + covered) / 2 : covered;
+  h.score = (h.relationScore * 0.8 + baseScore * 0.2) * 1000;
+  h.occlusion = h.relationTotal > 0 ? (1 - covered) * 100 : 0;
+}
+
+// A hypothesis that repeats another costs nothing of the budget.
+void VerifyList(const MatchState& state, TargetModelData& target, HypothesisHeap& list,
+                size_t& budget, HypothesisHeap& final) {
+  constexpr double kScaleSlack = 0.1;
+  const std::vector<HypothesisSlot> slots = list.TakeBestFirst();
+  for (auto next = slots.begin(); budget > 0 && next != slots.end();) {
+    HypothesisHeap batch(slots.size());
+    for (; budget > 0 && next != slots.end(); ++next) {
+      CompletePose(state, *next);
+      const MatchHypothesis& pose = next->leaf->hypothesis;
+      if (!AngleAdmittedRadians(state.options, pose.angle) ||
+          !ScaleAdmitted(state.options, pose.scale, kScaleSlack) || !(pose.scale > 0))
+        continue;
+      VerifyMatch(state, target, *next);
+      if (std::isfinite(pose.score)) batch.Push(*next), --budget;
+    }
+    for (const HypothesisSlot& slot : batch.TakeBestFirst()) {
+      const auto twin = std::ranges::find_if(final.slots(), [&](const HypothesisSlot& other) {
+        return !other.removed && OutlinesCoincide(slot.leaf->hypothesis, other.leaf->hypothesis,
+                                                  state.model.data->templateSize);
+      });
+      if (twin != final.slots().end()) {
+        ++budget;
+        if (slot.Score() <= twin->Score()) continue;
+        twin->removed = true;
+      }
+      final.Push(slot);
+    }
+  }
+}
+
+// Lines belong to no match alone. With occlusion, half of the other features may be taken.
+bool ClaimFeatures(const HypothesisSlot& slot, bool occlusion,
+                   std::unordered_set<const Feature*>& claimed) {
+  FeatureList counted;
+  for (const HypothesisNode* node = slot.leaf; node; node = node->parent) {
+    const FeatureKind kind = node->target->kind;
+    if (kind != FeatureKind::kLine && kind != FeatureKind::kParallelLines &&
+        kind != FeatureKind::kPairOfParallelLines)
+      counted.push_back(node->target);
+  }
+  const size_t taken = std::ranges::count_if(counted, [&](auto* f) { return claimed.contains(f); });
+  if (taken > (occlusion ? counted.size() / 2 : 0)) return false;
+  claimed.insert(counted.begin(), counted.end());
+  return true;
+}
+
+}  // namespace
+
+std::vector<HypothesisSlot> VerifyHypotheses(const MatchState& state, TargetModelData& target,
+                                             Hypotheses& hypotheses) {
+  size_t budget =
+      VerificationBudget(state, hypotheses.open.slots().size(), hypotheses.complete.slots().size());
+  HypothesisHeap final(budget);
+  VerifyList(state, target, hypotheses.complete, budget, final);
+  VerifyList(state, target, hypotheses.open, budget, final);
+
+  std::vector<HypothesisSlot> kept;
+  std::unordered_set<const Feature*> claimed;
+  for (const HypothesisSlot& slot : final.TakeBestFirst()) {
+    if (ClaimFeatures(slot, state.options.OcclusionInvariant(), claimed)) kept.push_back(slot);
+  }
+  return kept;
+}
+
+}  // namespace GeometricMatching

@@ -1,0 +1,122 @@
+/* Finding parts by their features: circles, arcs, corners, legs, rectangles, lines and closed
+ * curves. It suits parts of plain outline with clear edges, and finds several kinds in one search.
+ *
+ * Images are U8. Positions, angles, options and results are those of ovra/geometric_match.h, but:
+ * - A template serves at all angles and scales; nothing of that is learnt.
+ * - The subpixel flag raises the refinement of a pose from 3 iterations to `refinementIterations`.
+ * - A match's corners are the template's points (0, 0), (width, 0), (width, height), (0, height).
+ * - Contrast may be reversed. The score tells how near the edges that were found lie, and
+ *   `occlusion` how many were not found.
+ * - With rotation or scale switched on, a pose just outside the ranges is dropped: leave a margin.
+ *   A part that looks the same in several turns may be reported in any of them. */
+#pragma once
+
+#include "ovra/geometric_features.h"
+#include "ovra/geometric_match.h"
+
+/* In brackets, a field's id in option lists and its default. In a record set every field. In lists,
+ * the ids 0 to 8 are the fields of CurveOptions, with the filter sizes 0 and 1 swapped. */
+typedef struct GPMAdvancedLearnOptions_struct {
+  int32_t minimumRectangleSize; /* [9: 10] pixels, at least 1; of legs too */
+  double minimumAspectRatio;    /* [10: 0.1] of rectangles and legs, 0.01 to 1 */
+  int32_t minimumRadius;        /* [11: 5] of circles and arcs, at least 1 */
+  int32_t minimumLineLength;    /* [12: 15] at least 1 */
+  double minFeatureStrength;    /* [13: 0.5] 0 to 1 */
+  int32_t maxFeatureCount;      /* [14: 25] at least 1; long lines come on top */
+  int32_t polylineTolerance;    /* [15: 2] pixels that a curve may stray from its straight pieces */
+} GPMAdvancedLearnOptions_struct;
+
+/* With this record, calibration is not used. */
+typedef struct GPMAdvancedMatchOptions_struct {
+  int32_t searchFeatureCount;   /* [9: 5] template features tried after the first, at least 1 */
+  int32_t requiredFeatureCount; /* [10: 5] of which a match is made at most; 0 is no limit */
+  int32_t refinementIterations; /* [13: 20] at least 10 */
+  double refinementConvergence; /* [14: 0] refinement ends on a smaller step, in pixels */
+  int32_t hypothesisListSize;   /* [15: 200] at least 5; raise it for many parts or much clutter */
+  int32_t computeEdgeProximityScore; /* [16: 0] */
+  int32_t computeCorrelationScore;   /* [11: 1] */
+  /* [17 to 20: 20, 10, 10, 80] as in GHTAdvancedMatchOptions_struct */
+  double duplicateDistance, duplicateAngle, duplicateScale, duplicateOverlap;
+  int32_t skipPoseRefinement; /* [21: 0] */
+} GPMAdvancedMatchOptions_struct;
+
+typedef struct GPMAdvancedMatchOptions2_struct {
+  int32_t searchFeatureCount, requiredFeatureCount, refinementIterations;
+  double refinementConvergence;
+  int32_t hypothesisListSize;
+  float computeEdgeProximityScore; /* loses its fraction */
+  int32_t computeCorrelationScore;
+  double duplicateDistance, duplicateAngle, duplicateScale, duplicateOverlap;
+  int32_t skipPoseRefinement;
+  int32_t smoothCurves;   /* [22: 0] evens out the straight stretches of the image's curves */
+  int32_t useCalibration; /* [23: 1] */
+} GPMAdvancedMatchOptions2_struct;
+
+typedef struct ExtendedGeometricMatchRecord {
+  GeometricMatchResult_struct pixel;
+  char label[256]; /* of the template in its set */
+  /* One for each feature of ovraGetGeometricTemplateFeatureInfo: its partner in the image, or
+   * OVRA_FEATURE_NONE. They go with the matches. */
+  QBX_FeatureData* features;
+  int32_t featureCount;
+  /* In real-world units; without a calibration, as in pixels. */
+  PointFloat position;
+  float angle;
+  PointFloat corners[4];
+} ExtendedGeometricMatchRecord;
+
+/* Named templates that are searched for together. ovraDispose frees it. */
+typedef struct MultipleGeometricPattern_struct MultipleGeometricPattern_struct;
+
+OVRA_BEGIN
+
+/* Attaches a template to the image; a failure leaves an earlier one. It needs a feature other than
+ * lines. All pointers but the first may be NULL; `mask` is that of ovraLearnGeometricPattern2. */
+OVRA_API int ovraLearnGeometricPattern(GRImage_struct* image, PointFloat originOffset,
+                                       const CurveOptions* curveOptions,
+                                       const GPMAdvancedLearnOptions_struct* options,
+                                       const GRImage_struct* mask);
+
+/* The matches, best first; none is no failure. All pointers but the images may be NULL. Without
+ * curve options the template's hold. `roi` has at most one contour. */
+OVRA_API GeometricMatchResult_struct* ovraMatchGeometricPattern(
+    const GRImage_struct* image, const GRImage_struct* templateImage,
+    const CurveOptions* curveOptions, const GeometricMatchOptions_struct* options,
+    const GPMAdvancedMatchOptions_struct* advanced, const ROI_struct* roi, int32_t* count);
+OVRA_API ExtendedGeometricMatchRecord* ovraMatchGeometricPattern2(
+    const GRImage_struct* image, const GRImage_struct* templateImage,
+    const CurveOptions* curveOptions, const GeometricMatchOptions_struct* options,
+    const GPMAdvancedMatchOptions2_struct* advanced, const ROI_struct* roi, int32_t* count);
+
+/* The features that matching uses, in the order in which it tries them. */
+OVRA_API QBX_FeatureData* ovraGetGeometricTemplateFeatureInfo(const GRImage_struct* templateImage,
+                                                              int32_t* count);
+/* The features of the given FeatureReportType_enum types, or with none of all, best first. NULL
+ * with a count of 0 is no failure when there are none. There are none unless the types include one
+ * that is not made of lines alone. */
+OVRA_API QBX_FeatureData* ovraGetGeometricFeaturesFromCurves(const ExtractedCurve_struct* curves,
+                                                             uint32_t curveCount,
+                                                             const int32_t* types,
+                                                             uint32_t typeCount, int32_t* count);
+
+/* A set of the templates that have been learnt on the images, which it does not need afterwards.
+ * Labels are unique and have at most 255 characters. Each template starts with the options that
+ * NULL stands for: one match at any angle, of a score of 800 or more. */
+OVRA_API MultipleGeometricPattern_struct* ovraLearnMultipleGeometricPatterns(
+    GRImage_struct* const* templateImages, uint32_t count, const char* const* labels);
+/* Replaces all the options of one template. The templates of a set must agree on the mode and the
+ * filter size of curves, on smoothing and on calibration, or matching fails. */
+OVRA_API int ovraSetMultipleGeometricPatternsOptions(
+    MultipleGeometricPattern_struct* set, const char* label, const CurveOptions* curveOptions,
+    const GeometricMatchOptions_struct* options, const GPMAdvancedMatchOptions2_struct* advanced);
+/* The matches of all templates, best first. A part that fits two templates is reported for both. */
+OVRA_API ExtendedGeometricMatchRecord* ovraMatchMultipleGeometricPatterns(
+    const GRImage_struct* image, const MultipleGeometricPattern_struct* set, const ROI_struct* roi,
+    int32_t* count);
+/* With the options. `description` has at most 255 characters, and may be NULL. */
+OVRA_API int ovraWriteMultipleGeometricPatternFile(const MultipleGeometricPattern_struct* set,
+                                                   const char* path, const char* description);
+OVRA_API MultipleGeometricPattern_struct* ovraReadMultipleGeometricPatternFile(
+    const char* path, char description[256]);
+
+OVRA_END
