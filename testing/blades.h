@@ -17,9 +17,21 @@ struct Blades {
     });
   }
 
+  cv::Rect Box(const Outline& outline) const {
+    return (cv::boundingRect(outline) - cv::Point(8, 8) + cv::Size(16, 16)) &
+           cv::Rect(0, 0, image->width, image->height);
+  }
+
+  // A box holds pieces of other blades too; this learn mask removes their edges.
+  TestImage NeighbourMask(const Outline& outline) const {
+    const cv::Rect box = Box(outline);
+    return GeneratedImage<PixelU8>(box.width, box.height, [&](int x, int y) {
+      return cv::pointPolygonTest(outline, box.tl() + cv::Point(x, y), true) < -6;
+    });
+  }
+
   TestImage Cut(const Outline& outline) const {
-    const cv::Rect box = (cv::boundingRect(outline) - cv::Point(8, 8) + cv::Size(16, 16)) &
-                         cv::Rect(0, 0, image->width, image->height);
+    const cv::Rect box = Box(outline);
     TestImage part(OVRA_IMAGE_U8, box.width, box.height);
     AsMat(image)(box).copyTo(AsMat(part));
     return part;

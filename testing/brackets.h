@@ -51,6 +51,9 @@ struct EdgePointSearch {
   }
 };
 
+inline const std::vector<AdvancedSetupDataOption_struct> kRefineEveryCandidate{
+    {22, 0}, {15, 0}, {18, -1}};
+
 struct PoseError {
   PoseError(const GeometricMatchResult_struct& match, const BracketPose& truth)
       : pixels(PointLength(ToDouble(match.position) - truth.at)),

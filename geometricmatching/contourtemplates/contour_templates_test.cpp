@@ -1,3 +1,6 @@
+#include "geometricmatching/contours/extraction/contour_extraction.h"
+#include "gw/contours.h"
+#include "gw/geometric_match.h"
 #include "testing/brackets.h"
 #include "testing/checks.h"
 #include "testing/contours.h"
@@ -35,6 +38,26 @@ TEST(ContourTemplates, AGoodPartLiesOnItsMasterAtAnyAngle) {
             kContourTemplateNotFound);
   EXPECT_EQ(Outcome(ovraContourLearn(BracketTemplate(), &defaults, nullptr)), kContourNotExtracted);
   EXPECT_EQ(Outcome(ovraContourLearn(master, &defaults, disc)), kSizesDiffer);
+}
+
+TEST(ContourTemplates, TheHostLearnsWithTheSetupItGetsBackAndMeasures) {
+  const TestImage master = WithContour(BracketTemplate());
+  const TestImage part = WithContour(BracketScene(300, 290, {{{150.3, 140.6}, 33.3}}));
+  const HostArray<uint8_t> used, derived, setup;
+  HostError error;
+  GW_ContourLearn(master.ref(), used, nullptr, &error);
+  GW_ContourSetupLearnPattern(master.ref(), derived, nullptr, &error);
+  EXPECT_EQ(used.elements(), derived.elements());
+  const ContourMatchMode mode{1, 0, 0};
+  GW_ContourSetupMatchPattern(&mode, 0, &GeometricMatching::kDefaultCurveParameters, 1, setup,
+                              nullptr, &error);
+  GW_ContourAdvancedSetupMatchPattern(
+      setup, HostArray<AdvancedSetupDataOption_struct>{{22, 0}, {25, 20}}, &error);
+  const HostArray<LineSegment> distances;
+  GW_ComputeDistances(part.ref(), master.ref(), setup, 0, distances, nullptr, &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  ASSERT_GT(distances.elements().size(), 300u);
+  EXPECT_LT(std::ranges::max(distances.elements(), {}, &LineSegment::length).length, 1.5);
 }
 
 }  // namespace

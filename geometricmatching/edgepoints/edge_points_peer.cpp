@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kTrials = 60;
+constexpr int kTrials = 200;
 
 BracketPose Trial(int i) {
   const auto vary = [&](double by) { return std::fmod((i + 1) * by, 1.0); };
@@ -56,6 +56,8 @@ COMPARISON(EdgePointBrackets) {
   const TestImage learnt = Learnt(BracketTemplate());
   PrintAccuracy("default", learnt, {}, [](BracketPose& pose) { return Plain(pose); });
   PrintAccuracy("mode 0", learnt, kThorough, [](BracketPose& pose) { return Plain(pose); });
+  PrintAccuracy("203 x 171", Learnt(BracketScene(203, 171, {{{101.5, 85.5}}}, 99)), {},
+                [](BracketPose& pose) { return Plain(pose); });
   PrintAccuracy("origin offset", Learnt(BracketTemplate(), 100, 100, {30, -20}), kThorough,
                 [](BracketPose& pose) {
                   TestImage scene = Plain(pose);
@@ -64,14 +66,17 @@ COMPARISON(EdgePointBrackets) {
                 });
   EdgePointSearch scaled, hidden = kThorough;
   scaled.options.mode |= OVRA_GEOMETRIC_SCALE, hidden.options.mode |= OVRA_GEOMETRIC_OCCLUSION;
-  for (const double mode : {1, 0}) {
-    scaled.entries = {{22, mode}};
-    PrintAccuracy(mode ? "80 to 120 %" : "80 to 120 %, mode 0", Learnt(BracketTemplate(), 80, 120),
-                  scaled, [](BracketPose& pose) {
+  const auto printScaled = [&](const std::string& how, decltype(scaled.entries) entries) {
+    scaled.entries = entries;
+    PrintAccuracy("80 to 120 %" + how, Learnt(BracketTemplate(), 80, 120), scaled,
+                  [](BracketPose& pose) {
                     pose.scale = 0.8 + 0.01 * (pose.at.x - 180);
                     return Plain(pose);
                   });
-  }
+  };
+  printScaled("", {});
+  printScaled(", mode 0", kThorough.entries);
+  printScaled(", all refined", kRefineEveryCandidate);
   for (const double from : {50, 25}) {
     PrintAccuracy(from == 50 ? "a quarter of the template hidden" : "a quarter of the part hidden",
                   learnt, hidden, [&](BracketPose& pose) {
@@ -113,9 +118,13 @@ COMPARISON(EdgePointBlades) {
   EdgePointSearch search = kThorough;
   search.options = {
       OVRA_GEOMETRIC_ROTATION | OVRA_GEOMETRIC_SCALE, 0, nullptr, 0, 90, 120, 0, 0, 6, 800};
+  const GHTAdvancedLearnOptions_struct options{90, 120, 0, 360, 0};
   for (const auto& outline : blades.outlines) {
-    const auto matches = search(blades.image, Learnt(blades.Cut(outline), 90, 120));
-    PrintFigure("blades that one of them finds", blades.Found(matches), "of 6");
+    const TestImage learnt = blades.Cut(outline);
+    ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, &options, blades.NeighbourMask(outline),
+                               nullptr);
+    PrintFigure("blades that one of them finds", blades.Found(search(blades.image, learnt)),
+                "of 6");
   }
 }
 

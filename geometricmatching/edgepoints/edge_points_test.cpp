@@ -174,6 +174,41 @@ TEST(EdgePoints, SixteenBitsKeepTheirCalibrationAndGetTheScoreMap) {
             0.95);
 }
 
+TEST(EdgePoints, FollowsTurnedAndMirroredAxesOfBothGenerations) {
+  const TestImage learnt = Learnt();
+  PointFloat pairs[] = {{20, 20}, {280, 20}, {280, 270}, {20, 270}};
+  PointDouble exact[4];
+  std::ranges::transform(pairs, exact, [](PointFloat p) { return ToDouble(p); });
+  const PointPairs firstGeneration{pairs, pairs, 4};
+  const CalibrationPoints_struct view{exact, 4, exact, 4, 0, 300, 290};
+  for (const bool model : {false, true}) {
+    for (const uint32_t orientation : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << model << ", " << orientation);
+      const TestImage scene = SceneOf(kPose);
+      const CoordinateSystem system{{50, 60}, 30, orientation};
+      ASSERT_TRUE(model ? ovraLearnPerspectiveCalibration(scene, scene, &view) &&
+                              ovraCalibrationSetAxisInfo(scene, &system)
+                        : ovraLearnCalibrationPoints(scene, &firstGeneration, nullptr, nullptr,
+                                                     nullptr, &system, nullptr));
+      const auto matches = EdgePointSearch{.entries = kRefineEveryCandidate}(scene, learnt);
+      ASSERT_EQ(matches.size(), 1u);
+      EXPECT_TRUE(PoseError(matches[0].pixel, kPose).IsRight());
+      EXPECT_NEAR(matches[0].angle, kPose.angle + (model && !orientation ? 30 : -30), 1);
+      EXPECT_GT(matches[0].pixel.correlationScore, 950);
+    }
+  }
+}
+
+TEST(EdgePoints, AMaskKeepsANeighbourOutOfTheTemplate) {
+  const TestImage learnt = BracketScene(200, 170, {{{100, 85}}, {{190, -45}}}, 99);
+  const TestImage mask =
+      GeneratedImage<PixelU8>(200, 170, [](int x, int y) { return x > 95 && y < 50; });
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, mask, nullptr));
+  const auto matches = kThorough(SceneOf(kPose), learnt);
+  ASSERT_TRUE(IsAt(matches, kPose));
+  EXPECT_EQ(matches[0].pixel.occlusion, 0);
+}
+
 TEST(EdgePoints, RefusesWhatWasNotLearntAndKeepsTheTemplate) {
   const TestImage learnt = Learnt({100, 100, 0, 30, 0}), scene = SceneOf(kPose),
                   small(OVRA_IMAGE_U8, 8, 20);
@@ -220,6 +255,10 @@ TEST(EdgePoints, ADamagedTemplateIsRefusedOrHarmless) {
     GHTExtraInfo::Attach(pattern, model);
     search(scene, pattern);
   }
+  Lumeno::LoadFromBytes(bytes, model);
+  model->size.width = 1 << 20;  // each score would walk it
+  EXPECT_EQ(StatusOf([&] { Lumeno::LoadFromBytes(Lumeno::SaveToBytes(model), model); }),
+            kDataEndEarly);
 }
 
 TEST(EdgePoints, TheHostLearnsMatchesAndReadsStoredOptions) {
@@ -244,6 +283,17 @@ TEST(EdgePoints, TheHostLearnsMatchesAndReadsStoredOptions) {
   EXPECT_EQ(match.correlationScore, 0);
   EXPECT_EQ(HostElements<PointFloat>(match.corners).size(), 5u);
   DisposeHandle(match.corners);
+
+  GeometricTemplateOffsets offsets;
+  const HostArray<AdvancedSetupDataOption_struct> stored;
+  GW_GetGPMTemplateInformation(learnt.ref(), nullptr, nullptr, &offsets, nullptr, stored, nullptr,
+                               &error);
+  int32_t angles[2];
+  GW_PrivGetGPMTemplateLearnAngles(Learnt({100, 100, -10.7, 10.7, 0}).ref(), angles, &error);
+  ASSERT_EQ(error.Take(), kSuccess);
+  EXPECT_EQ(offsets.angle, 5);
+  EXPECT_EQ(stored.elements().size(), 1u);
+  EXPECT_EQ(std::pair(angles[0], angles[1]), std::pair(-10, 10));
 }
 
 TEST(EdgePoints, VotesAgreeWithThePlainRule) {

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "geometricmatching/scoring/stored_points.h"
+#include "platform/services/images/pixel_types.h"
 
 namespace GeometricMatching {
 namespace {
@@ -70,6 +71,11 @@ void CheckLoaded(const ImageTemplateModelGHTData& model) {
   const auto liesInside = [&](auto p) {
     return p.x > -1 && p.y > -1 && p.x < model.size.width && p.y < model.size.height;
   };
+  // Work and memory grow with the size, so something that was stored has to vouch for it.
+  const auto [width, height] = model.size;
+  const GRImage_struct* mask = model.maskImage;
+  RequireSound(HasPixels(mask) ? mask->width == width && mask->height == height
+                               : model.correlation.points.size() == size_t(width) * height / 4);
   for (const auto& [start, end] : model.angleRanges)
     RequireSound(start >= 0 && start <= end && end <= 360);
   RequireSound(model.correlation.points.size() == model.correlation.values.size() &&

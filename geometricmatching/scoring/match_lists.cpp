@@ -30,12 +30,6 @@ void MapPoints(GeometricMatch& match, auto map) {
   for (PointFloat& corner : match.corners) corner = ToFloat(map(ToDouble(corner)));
 }
 
-// What a real-world angle lacks to one in pixels.
-double AxisTurn(const ImageCalibrationView& view) {
-  const bool mirrored = view.GetAxisDirection() == 0 && view.UsesModelCalibration();
-  return mirrored ? -view.GetAxisAngle() : view.GetAxisAngle();
-}
-
 }  // namespace
 
 void SortByScore(Matches& matches) {
@@ -74,6 +68,11 @@ void ApplyTemplateOffsets(GeometricMatch& match, PointFloat originOffset, double
   match.position = ToFloat(Placement(match)(ToDouble(originOffset)));
   match.angle = ReportedAngle(match.angle + angleOffset);
   match.scale *= 100;
+}
+
+double AxisTurn(const ImageCalibrationView& view) {
+  const bool clockwise = view.GetAxisDirection() == 0 && view.UsesModelCalibration();
+  return clockwise ? -view.GetAxisAngle() : view.GetAxisAngle();
 }
 
 void MapMatchFromCorrectedPixels(GeometricMatch& match, const ImageCalibrationView& view) {

@@ -4,8 +4,15 @@
  * position is where the template's point (width / 2.0, height / 2.0) lies, half a pixel right of
  * and below its middle; the corners are laid round that point too.
  *
- * Curve thresholds count in the grey levels of the image, so raise them for 16 bits. A few poses in
- * a hundred end some degrees off, more so with scale or occlusion; search mode 0 has the fewest.
+ * Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
+ *
+ * By default one pose in ten ends some pixels or degrees off; in search mode 0 few do. With scale,
+ * or under a calibration that is not linear, it is two to four in ten, most of all for large parts
+ * whose scale lies midway between two steps of 10 percent. Search mode 0 with a `duplicateDistance`
+ * of 0 and a `duplicateOverlap` of -1 halves that: all candidates are then refined before one is
+ * chosen. A hidden end of a part may leave its position a pixel off.
+ *
+ * Every edge in a template's image is learnt, also those of neighbouring parts: mask them.
  *
  * The score stays high wherever the template's edges lie within 10 pixels of any edge. In dense
  * clutter, such as a circuit board, wrong poses pass 800: look at `correlationScore` too. */

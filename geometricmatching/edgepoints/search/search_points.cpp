@@ -1,4 +1,5 @@
 #include "geometricmatching/edgepoints/search/search.h"
+#include "geometricmatching/scoring/match_lists.h"
 #include "platform/services/regions/roi_scaling.h"
 
 namespace GeometricMatching::GHT {
@@ -10,11 +11,11 @@ void MoveToCorrectedImage(std::span<DirectedPoint> edges, const ImageCalibration
   for (const DirectedPoint& edge : edges) points.push_back(factor * edge.at);
   view.Convert(points, Towards::kRealWorld, WorldUnits::kCorrectedPixels);
   const bool mirrored = view.GetAxisDirection() == 0;
-  const int axis = Saturate<int>(std::round(view.GetAxisAngle())) % 360;
+  const int turn = Saturate<int>(std::round(AxisTurn(view))) % 360;
   for (size_t i = 0; DirectedPoint & edge : edges) {
     const auto [x, y] = points[i++];
     edge.at = PointDouble{x, mirrored ? view.GetImageHeight() - y : y} / factor;
-    edge.direction = int(PositiveRemainder(edge.direction + (mirrored ? axis : -axis), 360));
+    edge.direction = int(PositiveRemainder(edge.direction - turn, 360));
   }
 }
 
