@@ -7,6 +7,7 @@
 #include "geometricmatching/edgepoints/template.h"
 #include "geometricmatching/sets/template_set.h"
 #include "io/browser/browser.h"
+#include "patternmatching/golden/golden.h"
 #include "patternmatching/store/extra_info.h"
 #include "patternmatching/store/parameters.h"
 #include "threshold/defectmap/score_map.h"
@@ -23,6 +24,7 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<DataMatrixGradingExtraInfo>(),
       ClassOf<PatternMatching::PatternMatchingExtraInfo>(),
       ClassOf<PMParameters::PMParametersExtraInfo>(),
+      ClassOf<Inspection::InspectionExtraInfo>(),
       ClassOf<GeometricMatching::ContourExtraInfo>(),
       ClassOf<GeometricMatching::GHT::GHTExtraInfo>(),
       ClassOf<GeometricMatching::MultipleTemplateExtraInfo>(),

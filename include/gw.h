@@ -29,6 +29,7 @@
 #include "gw/flat_field.h"
 #include "gw/frequency.h"
 #include "gw/geometric_match.h"
+#include "gw/golden_template.h"
 #include "gw/image_strings.h"
 #include "gw/instruments.h"
 #include "gw/lines.h"

@@ -43,6 +43,7 @@
 #include "ovra/frequency.h"
 #include "ovra/geometric_features.h"
 #include "ovra/geometric_match.h"
+#include "ovra/golden_template.h"
 #include "ovra/image_strings.h"
 #include "ovra/images.h"
 #include "ovra/instruments.h"

@@ -20,3 +20,4 @@
 #include "private/movies.h"
 #include "private/particles.h"
 #include "private/process.h"
+#include "private/templates.h"

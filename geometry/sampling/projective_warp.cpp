@@ -25,6 +25,11 @@ bool AreClose(double a, double b) {
   return std::abs(a - b) <= 1e-4 * std::min(std::abs(a), std::abs(b));
 }
 
+// The rounding in an estimated matrix must not push the first row or column outside the source.
+KERNEL_INLINE double ZeroIfTiny(double value) {
+  return std::abs(value) < kEdgeTolerance ? 0 : value;
+}
+
 template <class T, class Out>
 void ProjectiveWarpKernel(Plane<const T> source, Plane<Out> destination,
                           const ProjectiveWarpRecord& warp) {
@@ -35,7 +40,8 @@ void ProjectiveWarpKernel(Plane<const T> source, Plane<Out> destination,
     const int first = std::clamp(span.first, 0, destination.width);
     const int end = std::clamp(span.end, first, destination.width);
     const auto pointAt = [matrix = warp.matrix, y](int x) {
-      return Project(matrix, {double(x), double(y)});
+      const PointDouble point = Project(matrix, {double(x), double(y)});
+      return PointDouble{ZeroIfTiny(point.x), ZeroIfTiny(point.y)};
     };
     Out* const out = destination.row(y);
     SamplePointsOrFill<float>(source, warp.interpolation, pointAt, first, end, out, fill);

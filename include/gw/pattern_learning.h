@@ -62,4 +62,8 @@ OVRA_API void GW_SetPatternMatchPresetOptions(GW_GRImage_struct* image, uint32_t
 OVRA_API void GW_AdvancedSetupMatchPattern3_Private(GWHandle setupData, GWHandle options,
                                                     GW_Error_struct* error);
 
+/* `mask` becomes the mask with which the sample points were learnt, or an empty U8 image. */
+OVRA_API void GW_GetTemplateMask(const GW_GRImage_struct* templateImage, GW_GRImage_struct* mask,
+                                 GW_Error_struct* error);
+
 OVRA_END

@@ -2,6 +2,7 @@
 #include "gw/pattern_learning.h"
 #include "patternmatching/store/parameters.h"
 #include "patternmatching/store/template_information.h"
+#include "private/templates.h"
 
 using namespace PatternMatching;
 using namespace PMParameters;
@@ -112,6 +113,18 @@ extern "C" void GW_GetTemplateInformation3(const GW_GRImage_struct* image, GW_GR
                                            GW_Error_struct* error) {
   HostGetInformation(40628, image, mask, secondImage, kind, levels, offsets, kindOptions,
                      commonOptions, error);
+}
+
+extern "C" void GW_GetTemplateMask(const GW_GRImage_struct* templateImage, GW_GRImage_struct* mask,
+                                   GW_Error_struct* error) {
+  GWCall(40426, error, {Read(templateImage), Write(mask)},
+         [](auto* learnt, auto* copy) { GetTemplateMaskImpl(learnt, copy); });
+}
+
+extern "C" void Priv_GW_GetTemplateMask(const GW_GRImage_struct* templateImage,
+                                        GW_GRImage_struct* mask, GW_Error_struct* error) {
+  GWCall(40181, error, {Read(templateImage), Write(mask)},
+         [](auto* learnt, auto* copy) { GetTemplateMaskImpl(learnt, copy); });
 }
 
 extern "C" void GW_PrivGetPMTemplateLearnAngles(const GW_GRImage_struct* image, int32_t kind,

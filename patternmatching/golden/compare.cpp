@@ -1,0 +1,155 @@
+#include "filters/morphology/morphology.h"
+#include "frame/parallel.h"
+#include "geometry/points.h"
+#include "geometry/sampling/projective_warp.h"
+#include "operators/levels/equalize.h"
+#include "operators/statistics/moments.h"
+#include "ovra/morphology.h"
+#include "patternmatching/golden/alignment.h"
+#include "patternmatching/golden/golden.h"
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/angles.h"
+
+namespace Inspection {
+namespace {
+
+enum IntensityCorrection { kAsItIs, kByHistogram, kByMean };
+enum MaskBit { kEdgeBit = 1, kNeverBit = 2 };
+enum Label { kDarkLabel = 1, kBrightLabel = 2 };
+constexpr uint32_t kNearestPixel = 0, kBetweenPixels = 1;
+
+using Corners = std::array<PointFloat, 4>;
+
+Corners CornersOf(const GRImage_struct* image) {
+  const float right = float(image->width - 1), bottom = float(image->height - 1);
+  return {{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}};
+}
+
+Corners ComputeGoldenCorners(const PatternMatchRecord& location, const Template& learnt) {
+  ThrowUnless(location.scale > 0, kGoldenBadScale);
+  const float radians = float(ToRadians(location.rotation));
+  const RotatedOutline outline = ComputeRotatedRectCorners(
+      location.position, learnt.mask->width, learnt.mask->height, radians, location.scale / 100);
+  const float sine = std::sin(radians), cosine = std::cos(radians);
+  const auto [x, y] = learnt.originOffset;
+  Corners corners;
+  for (int i = 0; i < 4; ++i)
+    corners[i] = {outline[i].x - (x * cosine + y * sine), outline[i].y - (y * cosine - x * sine)};
+  return corners;
+}
+
+// The destination keeps its size, and becomes 0 outside the corners.
+void WarpIntoPolygon(const GRImage_struct* source, GRImage_struct* destination,
+                     const ProjectiveMatrix& matrix, const Corners& corners,
+                     uint32_t interpolation) {
+  const auto closed = [](const Corners& c) {
+    return MakeClosedQuadrilateral(c[0], c[1], c[2], c[3]);
+  };
+  const PolygonRows rows =
+      CalculateEdges(ClipPolygonToConvexPolygonD(closed(corners), closed(CornersOf(destination))));
+  WarpImageProjective(destination, {source, matrix, rows.spans, rows.firstRow, interpolation, 0});
+}
+
+template <class T>
+std::array<int32_t, 256> LevelCounts(Plane<T> pixels) {
+  std::array<int32_t, 256> counts{};
+  for (int y = 0; y < pixels.height; ++y) {
+    for (const auto level : pixels.line(y)) ++counts[uint8_t(level)];
+  }
+  return counts;
+}
+
+// The part holds levels from 0 to 255, and gets its differences from the golden pixels.
+void SubtractGolden(Plane<int16_t> part, Plane<const uint8_t> golden, int32_t correction) {
+  if (correction == kByHistogram) {
+    const auto table = BuildHistogramMatchingTable(LevelCounts(part), LevelCounts(golden));
+    for (int y = 0; y < part.height; ++y) {
+      for (int16_t& level : part.line(y)) level = table[uint8_t(level)];
+    }
+  }
+  const int brighter =
+      correction == kByMean ? int(MomentsOf(golden).Mean() - MomentsOf<int16_t>(part).Mean()) : 0;
+  ParallelMapPixels(
+      part, [=](int16_t level, uint8_t good) { return int16_t(level + brighter - good); }, part,
+      golden);
+}
+
+void ClearWhere(Plane<int16_t> differences, const GRImage_struct* mask, uint8_t bits) {
+  ParallelMapPixels(
+      differences, [=](int16_t value, uint8_t marks) { return marks & bits ? int16_t{0} : value; },
+      differences, PixelsOf<PixelU8>(mask));
+}
+
+void ClearIgnored(Plane<int16_t> differences, const GRImage_struct* mask, int32_t edgeThickness) {
+  ClearWhere(differences, mask, edgeThickness == 0 ? uint8_t{kNeverBit} : UINT8_MAX);
+  const int growth = std::min((edgeThickness - 1) / 2, std::max(mask->width, mask->height));
+  if (growth < 1) return;
+  const AutoGRImage edges(OVRA_IMAGE_U8, mask->width, mask->height, 1);
+  MapPixels(
+      WritablePixelsOf<PixelU8>(edges), [](uint8_t marks) { return uint8_t(marks & kEdgeBit); },
+      PixelsOf<PixelU8>(mask));
+  ThrowIfError(MorphologyImpl(edges, edges, {}, MorphDilation, growth));
+  ClearWhere(differences, edges, UINT8_MAX);
+}
+
+// What one output shows, on the template's grid. A difference of the other kind is negative, so
+// that interpolation weighs it in before the result is limited.
+void MarkDefects(Plane<const int16_t> differences, Plane<int16_t> marks, bool showsBright,
+                 bool showsDark, const GoldenCompareOptions& options) {
+  if (!options.thresholdDefects) {
+    const auto size = [=](int16_t d) {
+      return int16_t(showsDark && (d < 0 || !showsBright) ? -d : d);
+    };
+    return ParallelMapPixels(marks, size, differences);
+  }
+  const auto least = [](bool shown, float threshold) {
+    return shown ? Saturate<int16_t>(std::max(1.f, threshold)) : kHighest<int16_t>;
+  };
+  const int16_t bright = least(showsBright, options.brightThreshold);
+  const auto dark = int16_t(-least(showsDark, options.darkThreshold));
+  const auto label = [=](int16_t d) {
+    return int16_t((d >= bright) * kBrightLabel + (d <= dark) * kDarkLabel);
+  };
+  ParallelMapPixels(marks, label, differences);
+}
+
+}  // namespace
+
+RotatedOutline CompareGoldenTemplateImpl(const GRImage_struct* image, const GRImage_struct* golden,
+                                         GRImage_struct* bright, GRImage_struct* dark,
+                                         const GoldenCompareOptions& options,
+                                         const PatternMatchRecord& location) {
+  const std::shared_ptr<const Template> learnt = GetGoldenTemplate(golden);
+  ThrowUnless(bright || dark, kGoldenNoOutputImage);
+  for (const GRImage_struct* given : std::array<const GRImage_struct*, 3>{image, bright, dark})
+    ThrowUnless(!given || given->type == OVRA_IMAGE_U8, kTypeNotSupported);
+  const Corners own = CornersOf(golden);
+  Corners placed = ComputeGoldenCorners(location, *learnt);
+  PerspectiveMapping mapping = ComputeWarpMatrix(own, placed);
+  ThrowUnless(uint32_t(options.alignmentMode) <= 1, kGoldenBadAlignmentMode);
+  ThrowUnless(uint32_t(options.intensityCorrection) <= kByMean, kGoldenBadIntensityCorrection);
+  ThrowUnless(options.edgeThickness >= 0, kGoldenBadEdgeThickness);
+  if (options.alignmentMode == 1) {
+    mapping = RefineGoldenAlignment(golden, image, mapping, learnt->alignmentPoints);
+    for (int i = 0; i < 4; ++i) placed[i] = ToFloat(Project(mapping.G, ToDouble(own[i])));
+  }
+
+  const AutoGRImage part(OVRA_IMAGE_I16, golden->width, golden->height), marks(part.get());
+  WarpIntoPolygon(image, part, mapping.G, own, kBetweenPixels);
+  const Plane<int16_t> differences = WritablePixelsOf<PixelI16>(part);
+  SubtractGolden(differences, PixelsOf<PixelU8>(golden), options.intensityCorrection);
+  ClearIgnored(differences, learnt->mask, options.edgeThickness);
+
+  for (GRImage_struct* output : {bright, dark == bright ? nullptr : dark}) {
+    if (!output) continue;
+    MarkDefects(differences, WritablePixelsOf<PixelI16>(marks), output == bright, output == dark,
+                options);
+    ThrowIfError(ResizeImage(output, image->width, image->height));
+    WarpIntoPolygon(marks, output, mapping.H, placed,
+                    options.thresholdDefects ? kNearestPixel : kBetweenPixels);
+    ThrowIfError(CopyAttributes(image, output));
+  }
+  return {placed[0], placed[1], placed[2], placed[3], placed[0]};
+}
+
+}  // namespace Inspection
