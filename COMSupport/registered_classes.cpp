@@ -2,6 +2,7 @@
 
 #include "COMSupport/class_factory.h"
 #include "calibration/storage/extra_info.h"
+#include "classification/sessions/extra_info.h"
 #include "codes/matrix/grading/grading_data.h"
 #include "geometricmatching/contours/contour.h"
 #include "geometricmatching/edgepoints/template.h"
@@ -20,6 +21,11 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<CalibrationExtraInfo2>(),
       ClassOf<FlatFieldCorrectionExtraInfo>(),
       ClassOf<ScoreMapExtraInfo>(),
+      ClassOf<Classification::ClassificationExtraInfo>(),
+      ClassOf<Classification::SessionComponentOf<Classification::SessionType::kParticle>>(),
+      ClassOf<Classification::SessionComponentOf<Classification::SessionType::kColor>>(),
+      ClassOf<Classification::SessionComponentOf<Classification::SessionType::kCustom>>(),
+      ClassOf<Classification::SessionComponentOf<Classification::SessionType::kTextureDefect>>(),
       ClassOf<AIMGradingExtraInfo>(),
       ClassOf<DataMatrixGradingExtraInfo>(),
       ClassOf<PatternMatching::PatternMatchingExtraInfo>(),

@@ -13,6 +13,8 @@
 #include "ovra/calibration_learning.h"
 #include "ovra/cast.h"
 #include "ovra/clamp.h"
+#include "ovra/classification.h"
+#include "ovra/classifier_training.h"
 #include "ovra/code_grading.h"
 #include "ovra/code_sampling.h"
 #include "ovra/codes_2d.h"

@@ -1,0 +1,122 @@
+#include "classification/engines/training_set.h"
+
+#include <algorithm>
+
+namespace Classification {
+namespace {
+
+bool NameComesFirst(std::string_view a, std::string_view b) {
+  return std::ranges::lexicographical_compare(a, b, std::less<int8_t>());
+}
+
+// `sign` is 1 for a sample that joins the class and -1 for one that leaves it.
+void UpdateStatistics(ClassRecord& record, Features features, int sign) {
+  const uint32_t count = record.count + sign;
+  record.mean.resize(count > 0 ? features.size() : 0);
+  record.meanOfSquares.resize(record.mean.size());
+  for (size_t i = 0; i < record.mean.size(); ++i) {
+    const double x = features[i];
+    record.mean[i] = (record.mean[i] * record.count + sign * x) / count;
+    record.meanOfSquares[i] = (record.meanOfSquares[i] * record.count + sign * (x * x)) / count;
+  }
+  record.count = count;
+}
+
+}  // namespace
+
+std::optional<uint32_t> TrainingSet::FindClass(std::string_view name) const {
+  const auto place = std::ranges::lower_bound(classes_, name, NameComesFirst, &ClassRecord::name);
+  if (place == classes_.end() || place->name != name) return std::nullopt;
+  return uint32_t(place - classes_.begin());
+}
+
+std::vector<uint32_t> TrainingSet::OccupiedClasses() const {
+  std::vector<uint32_t> indices;
+  for (uint32_t i = 0; i < classes_.size(); ++i) {
+    if (classes_[i].count > 0) indices.push_back(i);
+  }
+  return indices;
+}
+
+std::vector<std::vector<uint32_t>> TrainingSet::SamplesByClass() const {
+  std::vector<std::vector<uint32_t>> lists(classes_.size());
+  for (uint32_t i = 0; i < samples_.size(); ++i) lists[samples_[i].classIndex].push_back(i);
+  return lists;
+}
+
+float TrainingSet::LargestDeviation(const ClassRecord& record) const {
+  if (record.count == 0) return 0;
+  double largest = 0;
+  for (const FeatureRange& range : ranges) {
+    for (size_t i = range.first; i < range.end; ++i)
+      largest = std::max(largest, record.Variance(i));
+  }
+  return float(std::sqrt(largest));
+}
+
+void TrainingSet::CheckRanges() const {
+  bool fit = !ranges.empty();
+  size_t compared = 0;
+  for (const FeatureRange& range : ranges) {
+    fit &= range.first < range.end && range.end <= featureCount();
+    compared += range.end - range.first;
+  }
+  ThrowUnless(fit && compared <= featureCount(), kClassifierVectorLengthDiffers);
+}
+
+void TrainingSet::AppendSample(Features features, std::string_view className, StoredImage image) {
+  const uint32_t classIndex = FindOrInsertClass(className);
+  samples_.push_back({classIndex, {features.begin(), features.end()}, std::move(image)});
+  try {
+    UpdateStatistics(classes_[classIndex], features, 1);
+  } catch (...) {
+    samples_.pop_back();
+    throw;
+  }
+}
+
+void TrainingSet::EraseSamples(size_t first, size_t end) {
+  for (size_t i = first; i < end; ++i)
+    UpdateStatistics(classes_[samples_[i].classIndex], samples_[i].features, -1);
+  samples_.erase(samples_.begin() + first, samples_.begin() + end);
+}
+
+void TrainingSet::MoveSample(size_t index, std::string_view className) {
+  const uint32_t target = FindOrInsertClass(className);
+  SampleRecord& sample = samples_[index];
+  // Nothing may fail once the sample has left its class.
+  classes_[target].mean.reserve(sample.features.size());
+  classes_[target].meanOfSquares.reserve(sample.features.size());
+  UpdateStatistics(classes_[sample.classIndex], sample.features, -1);
+  UpdateStatistics(classes_[target], sample.features, 1);
+  sample.classIndex = target;
+}
+
+void TrainingSet::ClearTables() {
+  samples_.clear();
+  classes_.clear();
+}
+
+void TrainingSet::DropSampleImages() {
+  for (SampleRecord& sample : samples_) sample.image = nullptr;
+}
+
+void TrainingSet::RenameClasses(std::span<ClassRenaming> renamings) {
+  for (size_t i = 0; i < classes_.size(); ++i) classes_[i].name = renamings[i].to;
+  std::ranges::sort(classes_, NameComesFirst, &ClassRecord::name);
+  for (ClassRenaming& renaming : renamings) renaming.newIndex = *FindClass(renaming.to);
+  for (SampleRecord& sample : samples_) sample.classIndex = renamings[sample.classIndex].newIndex;
+}
+
+uint32_t TrainingSet::FindOrInsertClass(std::string_view name) {
+  const auto place = std::ranges::lower_bound(classes_, name, NameComesFirst, &ClassRecord::name);
+  const uint32_t index = uint32_t(place - classes_.begin());
+  if (place != classes_.end() && place->name == name) return index;
+  classes_.insert(place, {std::string(name), 0, {}, {}});
+  if (index + 1 < classes_.size()) {
+    for (SampleRecord& sample : samples_) sample.classIndex += sample.classIndex >= index;
+  }
+  return index;
+}
+
+}  // namespace Classification
