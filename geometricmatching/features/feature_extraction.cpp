@@ -27,7 +27,8 @@ void ExtractRectanglesOrLegs(const ModelCurve& curve, size_t firstArc, FeatureCo
   ExtractRectangles(features, firstPair, table);
   if (features.rectangles.size() > rectangleCount) return;
   ExtractLegsAlongCurves(features, firstPair, table);
-  RemoveArcsCoveredByLegs(features.arcs, firstArc, std::span(features.legs).subspan(firstLeg));
+  if (features.legs.size() > firstLeg)  // the removal of duplicates can also shorten the list
+    RemoveArcsCoveredByLegs(features.arcs, firstArc, std::span(features.legs).subspan(firstLeg));
 }
 
 void ExtractFromSegments(ModelCurve& curve, FeatureContainers& features,

@@ -18,19 +18,23 @@ class PointGrid {
 
   void Add(PointDouble p) { entries_.insert({Cell(p.y), Cell(p.x), int(entries_.size())}); }
 
-  // In rising order: all within `reach` of `p`, and some that lie a little further.
-  std::vector<size_t> Near(PointDouble p, double reach) const {
+  // Visits all within `reach` of `p`, and some that lie a little further.
+  void ForEachNear(PointDouble p, double reach, auto visit) const {
     const int left = Cell(p.x - reach), right = Cell(p.x + reach), bottom = Cell(p.y + reach);
-    std::vector<size_t> found;
     auto entry = entries_.lower_bound({Cell(p.y - reach), left, 0});
     while (entry != entries_.end() && (*entry)[0] <= bottom) {
       const auto [row, column, number] = *entry;
       if (column < left || column > right) {
         entry = entries_.lower_bound({row + (column > right), left, 0});
       } else {
-        found.push_back(number), ++entry;
+        visit(size_t(number)), ++entry;
       }
     }
+  }
+  // The same in rising order.
+  std::vector<size_t> Near(PointDouble p, double reach) const {
+    std::vector<size_t> found;
+    ForEachNear(p, reach, [&](size_t number) { found.push_back(number); });
     std::ranges::sort(found);
     return found;
   }

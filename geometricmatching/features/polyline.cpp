@@ -44,6 +44,7 @@ class PolylineExtractor {
     while (!pieces.empty()) {
       const auto [start, chordEnd, end] = pieces.back();
       pieces.pop_back();
+      if (segmentEndsHere) AddSegment(start);
       const PointDouble chord = *chordEnd - *start;
       if (SquaredLength(chord) < minLength * minLength) {
         segmentEndsHere = false;
@@ -55,7 +56,6 @@ class PolylineExtractor {
         const double offset = std::abs(Cross(*p - *start, chord));
         if (offset > largest) largest = offset, farthest = p;
       }
-      if (segmentEndsHere) AddSegment(start);
       segmentEndsHere = !(largest * largest > SquaredLength(chord) * (tolerance * tolerance));
       if (!segmentEndsHere)
         pieces.insert(pieces.end(), {{farthest, chordEnd, end}, {start, farthest, farthest + 1}});

@@ -55,8 +55,10 @@ std::vector<PointDouble> TargetModelData::LocateEdgePoints() const {
   const GreyPlane pixels = PixelsOf<PixelU8>(searchImage);
   std::vector<PointDouble> points;
   for (const ModelCurve& curve : features.curves) {
+    // From the nearest pixel: the one that a fraction is cut to may be too far from the edge.
     for (const auto [x, y] : curve.points)
-      points.push_back(LocateEdgeAlongGradient(pixels, {int(x), int(y)}, /*checkBorder=*/true));
+      points.push_back(LocateEdgeAlongGradient(pixels, {RoundedIndex(x), RoundedIndex(y)},
+                                               /*checkBorder=*/true));
   }
   return points;
 }

@@ -7,7 +7,10 @@
  *
  * Without OVRA_GEOMETRIC_ROTATION, and so with NULL options, lines, ellipses and rectangles are
  * found only within 5 degrees of level. Curves of fewer than 60 points give no lines and no
- * rectangles, those of fewer than 30 no whole circles and ellipses. */
+ * rectangles, those of fewer than 30 no whole circles and ellipses.
+ *
+ * Any four edges that fit make a rectangle, also those of different parts. Keep the limits narrow
+ * among stripes and nested frames: some 50000 candidates end the call as out of memory. */
 #pragma once
 
 #include "ovra/geometric_match.h"
@@ -15,8 +18,8 @@
 /* NULL stands for mode 0 and a minimum score of 800. */
 typedef struct ShapeSearchOptions_struct {
   /* A sum of GeometricMatchMode_enum. With occlusion, circles and ellipses are also found from
-   * arcs, one for each arc of 135 degrees or more, and rectangles also from two opposite corners.
-   * In any mode a rectangle needs half of each side. */
+   * arcs, one for each arc of 135 degrees or more. In any mode a rectangle needs half of each side.
+   */
   uint32_t mode;
   /* None: all angles. A shape passes when any angle that describes it does: a half turn apart, or
    * for rectangles a quarter turn. */
@@ -59,7 +62,8 @@ typedef struct DetectedEllipse_struct {
   double majorRadius, minorRadius, score;
 } DetectedEllipse_struct;
 
-/* The ends are points of the curve, and may lie 2 or 3 pixels round a corner. */
+/* The ends are points of the curve, and may lie 2 or 3 pixels round a corner. Where an edge is
+ * traced twice, as one midway between pixels may be, a part of it comes as a second line. */
 typedef struct DetectedLine_struct {
   PointFloat start, end;
   double length;

@@ -25,7 +25,7 @@ void ExtractParallelLinesByAngle(FeatureContainers& features, const ExtractionOp
 // Ends when the list is very long, as the stripes of a grating make it.
 void ExtractPairsOfParallelLines(FeatureContainers& features, const ExtractionOptionsTable& table);
 
-// Both read the parallel lines from `firstPair` on.
+// Both read the parallel lines from `firstPair` on. A flood of rectangles throws kOutOfMemory.
 void ExtractRectangles(FeatureContainers& features, size_t firstPair,
                        const ExtractionOptionsTable& table);
 void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstPair,

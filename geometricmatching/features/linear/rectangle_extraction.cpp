@@ -1,10 +1,13 @@
+#include <map>
+
 #include "geometricmatching/features/linear/common.h"
 #include "geometricmatching/features/point_grid.h"
 
 namespace GeometricMatching {
 namespace {
 
-constexpr double kCellSize = 64;
+constexpr double kCellSize = 32;
+constexpr double kShortestLine = 0.5, kLongestLine = 1.5;  // of the side that it lies on
 
 // Without its strength, from corners in any order.
 std::optional<Rectangle> MakeRectangle(const Quadrilateral& points,
@@ -35,17 +38,19 @@ double RectangleScore(double deviation, double meanCoverage) {
 // It grows with the deviation.
 double VirtualRectangleScore(double deviation) { return std::min(1.0, 0.7 * std::exp(deviation)); }
 
-void CloseParallelLines(const ParallelLines& a, const ParallelLines& b,
-                        const RectangleOptions& options, std::vector<Rectangle>& rectangles) {
-  constexpr double kShortestLine = 0.5, kLongestLine = 1.5;  // of the side that it lies on
-  constexpr double kLargestDeviation = ToRadians(15), kLeastShare = kShortestLine * 0.75;
-  if (b.shortestLength < kLeastShare * a.separation ||
-      a.shortestLength < kLeastShare * b.separation)
-    return;
+// Whether lines of that length could be the sides between `other`.
+bool Spans(double length, const ParallelLines& other) {
+  return length >= kShortestLine * 0.75 * other.separation;
+}
+
+std::optional<Rectangle> CloseParallelLines(const ParallelLines& a, const ParallelLines& b,
+                                            const RectangleOptions& options) {
+  constexpr double kLargestDeviation = ToRadians(15);
+  if (!Spans(a.shortestLength, b) || !Spans(b.shortestLength, a)) return {};
   const LineSegment lines[] = {a.FirstLine(), b.SecondLine(), a.SecondLine(), b.FirstLine()};
   if (!ReachesBetween(lines[1], lines[0], lines[2]) ||
       !ReachesBetween(lines[3], lines[0], lines[2]))
-    return;
+    return {};
 
   Quadrilateral corners;
   for (int k = 0; k < 4; ++k) corners[k] = Intersection(lines[(k + 3) % 4], lines[k]);
@@ -54,18 +59,17 @@ void CloseParallelLines(const ParallelLines& a, const ParallelLines& b,
     const LineSegment side{corners[k], corners[(k + 1) % 4]};
     const double share = lines[k].Length() / side.Length();
     const SegmentCover cover = side.CoverBy(lines[k]);
-    if (!(share >= kShortestLine && share <= kLongestLine && cover.IsCovered())) return;
+    if (!(share >= kShortestLine && share <= kLongestLine && cover.IsCovered())) return {};
     coverage += cover.covered / 4;
   }
   const double deviation = CornerDeviation(corners) / kLargestDeviation;
-  if (deviation >= 1) return;
-  if (auto made = MakeRectangle(corners, options)) {
-    made->strength = RectangleScore(deviation, coverage), made->sourcePairs = {&a, &b};
-    rectangles.push_back(*made);
-  }
+  if (deviation >= 1) return {};
+  auto made = MakeRectangle(corners, options);
+  if (made) made->strength = RectangleScore(deviation, coverage), made->sourcePairs = {&a, &b};
+  return made;
 }
 
-// Whether each opens towards the other and stops short of it.
+// Whether each opens towards the other and stops short of it, and their chords run the same way.
 bool FaceEachOther(const Corner& p, const Corner& q) {
   const LineSegment ofP{*p.segment1->start, *p.segment2->end};
   const LineSegment ofQ{*q.segment1->start, *q.segment2->end};
@@ -115,22 +119,44 @@ void ExtractRectangles(FeatureContainers& features, size_t firstPair,
                        const ExtractionOptionsTable& table) {
   if (!table.rectangles) return;
   const RectangleOptions& options = *table.rectangles;
-  const auto index = ParallelLinesByAngle(features, firstPair, /*window=*/0, [&](auto& lines) {
-    return options.separationCheck(lines.separation) && options.pairDirectionCheck(lines.angle) &&
-           lines.overlapRatio >= options.minOverlap;
+  const double tolerance = options.perpendicularityTolerance;
+  double longest = 0;
+  for (const ParallelLines& lines : std::views::drop(features.parallelLines, firstPair))
+    longest = std::max(longest, lines.shortestLength);
+  const auto index = ParallelLinesByAngle(features, firstPair, tolerance, [&](auto& lines) {
+    return Spans(longest, lines) && options.separationCheck(lines.separation) &&
+           options.pairDirectionCheck(lines.angle) && lines.overlapRatio >= options.minOverlap;
   });
+  const auto entries = index.Base();
   PointGrid grid(kCellSize);
-  for (const auto& entry : index.Base()) grid.Add(entry.item->location);
-  for (const auto& [key, a] : index.Base()) {
+  for (const auto& entry : entries) grid.Add(entry.item->location);
+
+  // Nested frames make a number that grows with the fourth power of theirs.
+  const size_t mostRectangles = 50000 + 64 * features.curves.size();
+  // Of two pairs, the one with the longer lines looks for the other. So the many pairs of short
+  // lines that lie far apart need not look at all.
+  std::map<std::pair<size_t, size_t>, Rectangle> found;
+  for (size_t i = 0; i < entries.size(); ++i) {
+    const ParallelLines& lines = *entries[i].item;
+    const double across = UndirectedRadians(lines.angle + kQuarterTurn);
+    if (!Spans(lines.shortestLength, lines) ||
+        index.Between(across - tolerance, across + tolerance).empty())
+      continue;
     // Lines that cover their sides well enough have their centres nearer than this.
-    const double reach = 1.5 * std::max(a->first->length, a->second->length) + 1.25 * a->separation;
-    for (const size_t i : grid.Near(a->location, reach)) {
-      const auto& b = index.Base()[i];
-      if (b.key - key > kQuarterTurn - options.perpendicularityTolerance &&
-          b.key - key <= kQuarterTurn + options.perpendicularityTolerance)
-        CloseParallelLines(*a, *b.item, options, features.rectangles);
-    }
+    const double reach =
+        1.5 * std::max(lines.first->length, lines.second->length) + 1.25 * lines.separation;
+    grid.ForEachNear(lines.location, reach, [&](size_t j) {
+      const auto [a, b] = std::minmax(i, j);
+      const double slant = entries[b].key - entries[a].key - kQuarterTurn;
+      if (slant <= -tolerance || slant > tolerance ||
+          std::pair(entries[j].item->shortestLength, j) > std::pair(lines.shortestLength, i))
+        return;
+      if (const auto made = CloseParallelLines(*entries[a].item, *entries[b].item, options))
+        found.emplace(std::pair(a, b), *made);
+    });
+    ThrowUnless(found.size() <= mostRectangles, kOutOfMemory);
   }
+  std::ranges::copy(std::views::values(found), std::back_inserter(features.rectangles));
 }
 
 void ExtractVirtualRectangles(FeatureContainers& features, const ExtractionOptionsTable& table) {

@@ -198,6 +198,19 @@ TEST(DataMatrixReader, FindsTheSymbolAtTwoLinesOfItsL) {
   }
 }
 
+TEST(DataMatrixReader, TheLineSearchAloneFindsTurnedSymbols) {
+  for (const double degrees : {0, 20, 130, 245}) {
+    for (const int ink : {40, 215}) {
+      const TestImage image =
+          DrawSymbol(Hello(), {.degrees = degrees, .ink = ink, .paper = 255 - ink, .margin = 40})
+              .image;
+      DataMatrixReadState state(image, nullptr, {});
+      LocateByFinderLines(state);
+      EXPECT_EQ(state.data, kHello) << degrees << " degrees, ink " << ink;
+    }
+  }
+}
+
 TEST(DataMatrixReader, OnlyTheLaterCFunctionsReadGS1ByDefault) {
   const TestImage image =
       DrawSymbol(EncodeSymbol({BARCODE_DATAMATRIX, "[10]AB[21]7", -1, 4, 0, GS1_MODE})).image;
