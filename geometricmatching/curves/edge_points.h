@@ -26,6 +26,12 @@ EdgeStrengths ComputeEdgeStrength(GreyPlane pixels, std::span<const PointDouble>
 // a pixel away. Without `checkBorder` the pixels up to 3 away must exist; with it any point will
 // do.
 PointDouble LocateEdgeAlongGradient(GreyPlane pixels, Point_struct at, bool checkBorder);
+// The same from the pixel nearest to a point of a curve. The one that its fraction is cut to may be
+// too far from the edge.
+inline PointDouble LocateEdgeNear(GreyPlane pixels, PointDouble point) {
+  return LocateEdgeAlongGradient(pixels, {int(point.x + 0.5), int(point.y + 0.5)},
+                                 /*checkBorder=*/true);
+}
 
 // The same for each of these whole pixels, without the check.
 void MoveOntoEdge(GreyPlane pixels, std::span<PointDouble> points);

@@ -55,10 +55,7 @@ std::vector<PointDouble> TargetModelData::LocateEdgePoints() const {
   const GreyPlane pixels = PixelsOf<PixelU8>(searchImage);
   std::vector<PointDouble> points;
   for (const ModelCurve& curve : features.curves) {
-    // From the nearest pixel: the one that a fraction is cut to may be too far from the edge.
-    for (const auto [x, y] : curve.points)
-      points.push_back(LocateEdgeAlongGradient(pixels, {RoundedIndex(x), RoundedIndex(y)},
-                                               /*checkBorder=*/true));
+    for (const PointDouble point : curve.points) points.push_back(LocateEdgeNear(pixels, point));
   }
   return points;
 }

@@ -93,11 +93,8 @@ CoverageCurve FinalScoreDataOf(const ModelCurve& curve, PointDouble centre) {
 
 void SampleCurveSignature(const ModelCurve& curve, GreyPlane pixels, PointDouble centre,
                           std::vector<PolarPoint>& signature) {
-  for (size_t i = 0; i + kSampleStep <= curve.points.size(); i += kSampleStep) {
-    const auto [x, y] = curve.points[i];
-    signature.push_back(PolarPoint::Of(
-        LocateEdgeAlongGradient(pixels, {int(x), int(y)}, /*checkBorder=*/true) - centre));
-  }
+  for (size_t i = 0; i + kSampleStep <= curve.points.size(); i += kSampleStep)
+    signature.push_back(PolarPoint::Of(LocateEdgeNear(pixels, curve.points[i]) - centre));
 }
 
 }  // namespace

@@ -32,7 +32,8 @@ void ExchangeCurves(PropertyExchange& exchange, ImageTemplateModelData& model) {
 void CheckLoadedCurves(const ImageTemplateModelData& model) {
   constexpr double kMargin = 8;
   const auto [width, height] = model.templateSize;
-  RequireSound(width >= 1 && height >= 1 && IsNear(width) && IsNear(height));
+  RequireSound(width >= 1 && height >= 1 && IsNear(width) && IsNear(height) &&
+               width * height <= INT32_MAX);
   for (const ModelCurve& curve : model.features.curves) {
     for (const auto [x, y] : curve.points)
       RequireSound(x >= -kMargin && y >= -kMargin && x <= width + kMargin && y <= height + kMargin);
