@@ -59,6 +59,7 @@
 #include "ovra/movies.h"
 #include "ovra/overlays.h"
 #include "ovra/palettes.h"
+#include "ovra/particle_classifier.h"
 #include "ovra/particle_measurements.h"
 #include "ovra/particle_reports.h"
 #include "ovra/particles.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "private/calibration.h"
+#include "private/classification.h"
 #include "private/colour.h"
 #include "private/contour_details.h"
 #include "private/contours.h"

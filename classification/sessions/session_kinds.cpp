@@ -1,4 +1,5 @@
 #include "classification/sessions/custom_session.h"
+#include "classification/sessions/particle_session.h"
 
 namespace Classification {
 
@@ -6,6 +7,8 @@ std::unique_ptr<Session> NewSession(SessionType type) {
   switch (type) {
     case SessionType::kCustom:
       return std::make_unique<CustomSession>();
+    case SessionType::kParticle:
+      return std::make_unique<ParticleSession>();
     default:
       throw kClassifierBadSessionType;
   }

@@ -1,20 +1,8 @@
 #include "frame/calls/export.h"
+#include "frame/calls/image_result.h"
 #include "operators/statistics/pixel_range.h"
 #include "ovra/images.h"
 #include "platform/host/driver_module.h"
-
-namespace {
-
-CallerResult<GRImage_struct> NewImageForCaller(uint32_t type, int border) {
-  GRImage_struct* image;
-  ThrowIfError(NewPublicImage(&image, type, /*width=*/0, /*height=*/0, border));
-  CallerResult<GRImage_struct> result(image);
-  const ImageLockEntry entry{image, Access::kWrite};
-  ThrowIfError(UnlockImages(&entry, 1));
-  return result;
-}
-
-}  // namespace
 
 extern "C" GRImage_struct* ovraCreateImage(uint32_t type, int border) {
   return CCallReturning(277, {}, [&] { return NewImageForCaller(type, border); });
