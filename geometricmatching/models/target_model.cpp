@@ -43,7 +43,7 @@ double DirectionOf(const Feature& feature) {
 TargetModelData::TargetModelData(const GRImage_struct* image, const CurveOptions& options,
                                  const ROI_struct* roi, const ExtractionOptionsTable& table,
                                  bool useCalibration, bool smoothCurves)
-    : searchImage(image), curveOptions(options), size_{image->width, image->height} {
+    : searchImage(image), size_{image->width, image->height} {
   if (useCalibration) calibration = ImageCalibrationView(image);
   features.curves = ExtractEdgeCurves(image, options, {.roi = roi});
   if (smoothCurves) std::ranges::for_each(features.curves, SmoothCurve);

@@ -19,7 +19,6 @@ class TargetModelData {
 
   FeatureContainers features;
   const GRImage_struct* searchImage;
-  CurveOptions curveOptions;
   ImageCalibrationView calibration;
   bool verified = false;  // a relation of some template's feature has been confirmed
 
