@@ -58,6 +58,7 @@
 #include "gw/rakes_v1.h"
 #include "gw/region_conversion.h"
 #include "gw/regions.h"
+#include "gw/sample_matching.h"
 #include "gw/scaling.h"
 #include "gw/shape_detection.h"
 #include "gw/similarity.h"

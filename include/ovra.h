@@ -78,6 +78,7 @@
 #include "ovra/region_conversion.h"
 #include "ovra/region_editing.h"
 #include "ovra/regions.h"
+#include "ovra/sample_matching.h"
 #include "ovra/scaling.h"
 #include "ovra/shape_detection.h"
 #include "ovra/similarity.h"

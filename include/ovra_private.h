@@ -21,4 +21,5 @@
 #include "private/movies.h"
 #include "private/particles.h"
 #include "private/process.h"
+#include "private/sample_matching.h"
 #include "private/templates.h"

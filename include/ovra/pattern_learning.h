@@ -10,17 +10,23 @@
 OVRA_BEGIN
 
 /* What to learn, and which kind of template to ask about. The numbers from 1 on are those of the
- * match algorithms that need it. The sampled core, and so OVRA_LEARN_ALL, is not there yet. */
+ * match algorithms that need it. */
 typedef enum PatternLearnMode_enum {
   OVRA_LEARN_ALL = 0,
-  OVRA_LEARN_SAMPLES = 1,     /* the sampled core; its match offset is options 10 to 12 */
+  OVRA_LEARN_SAMPLES = 1,     /* the sampled core, as ovraLearnPattern3 learns it */
   OVRA_LEARN_GREY_VALUES = 2, /* fastest; bears even changes of brightness and contrast */
   OVRA_LEARN_GRADIENTS = 3    /* edge directions; bears shadows and uneven light */
 } PatternLearnMode_enum;
 
-/* Options of grey-value and gradient templates. Other ids are ignored; a value out of range fails
- * with BadLearnSetup. */
+/* Other ids are ignored; a value out of range fails with BadLearnSetup. */
 typedef enum PatternLearnOption_enum {
+  /* For the sampled core, 0 to 9 are the fields of LearnPatternRotationOptions, which also set the
+   * shift options of the same names. These three are its own form of 102 to 104. */
+  OVRA_LEARN_SAMPLES_OFFSET_X = 10,
+  OVRA_LEARN_SAMPLES_OFFSET_Y = 11,
+  OVRA_LEARN_SAMPLES_ANGLE_OFFSET = 12,
+
+  /* The rest are for grey-value and gradient templates. */
   /* The pixels on which a match is refined: their number, or with 0 their share of the template,
    * 0 to 1. With both 0, the default, they are 60 to 840 by the template's size. */
   OVRA_LEARN_SAMPLE_COUNT = 100,
@@ -62,7 +68,8 @@ typedef struct LearnPattern4Results {
  * Every whole degree of angleRange is learnt: its ends lie from -360 to 360 and lose their
  * fractions, and a span of 360 or more is the whole circle. (0, 0) learns for searches without
  * rotation, and a range from 0 on, such as (0, 360), for both. A range with any other lower end,
- * such as (-20, 20), serves no search without rotation.
+ * such as (-20, 20), serves no search without rotation. The sampled core learns the whole circle,
+ * and the unturned search too, for any range but (0, 0).
  *
  * Pixels that span more than the image's bit depth allows fail with PatternBadShiftData. A template
  * that is masked almost wholly fails with TemplateContrastTooLow, and so does a large gradient

@@ -35,7 +35,9 @@ typedef struct PatternMatchRecord4 {
  * plain rectangle that misses the image stands for the whole image.
  *
  * Options that are stored with the template apply unless one of 0 to 8 and 100 to 115 is given;
- * of the others only 200 then counts. Those of algorithms 2 and 3, with their defaults:
+ * of the others only 200 then counts. Algorithm 1 is ovraMatchPattern3, whose rules for ranges and
+ * regions hold. It takes 200, and as 0 to 8 the rotation options of GW_AdvancedSetupMatchPattern2:
+ * 1 asks for sub-pixel precision. Those of algorithms 2 and 3, with their defaults:
  *
  *   100   -1  The pyramid level to start at, 0 to 10; -1 is the learnt one. A turned search cannot
  *             start below the learnt initial level. A hard shadow across the pattern can

@@ -3,6 +3,7 @@
 #include "patternmatching/interface/match_report.h"
 #include "patternmatching/levels/pyramid.h"
 #include "patternmatching/search/search.h"
+#include "patternmatching/second/search/match_samples.h"
 #include "patternmatching/store/template_parts.h"
 #include "platform/services/images/pixel_types.h"
 
@@ -23,11 +24,24 @@ int64_t CacheBudget(const MatchContext4& context) {
   return std::max<int64_t>(Saturate<int64_t>(context.cacheMebibytes * (1 << 20)), 0);
 }
 
+std::vector<PatternMatchRecord> MatchBySamples(const GRImage_struct* image,
+                                               const GRImage_struct* templateImage,
+                                               const MatchRequest& request) {
+  const MatchSetup2 setup = BuildMatchSetup2FromAngleRanges(request.ranges, request.options);
+  std::vector<PatternMatchRecord> matches = RunMatchPattern2Search(
+      image, templateImage, SampledAreaOf(request.roi), setup, request.count, request.minimumScore);
+  const Descriptors parts = GetPatternTemplateDescriptors(templateImage);
+  for (PatternMatchRecord& match : matches)
+    ApplyMatchOffset(match, parts.matchOffset, parts.angleOffset);
+  return matches;
+}
+
 }  // namespace
 
 std::vector<PatternMatchRecord> MatchPattern4Impl(const GRImage_struct* image,
                                                   const GRImage_struct* templateImage,
                                                   const MatchRequest& request) {
+  if (request.algorithm == kBySamples) return MatchBySamples(image, templateImage, request);
   ThrowUnless(request.algorithm == kByGreyValues || request.algorithm == kByGradients,
               kBadMatchSetup);
   const bool gradients = request.algorithm == kByGradients;

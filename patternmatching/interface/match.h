@@ -24,9 +24,4 @@ std::vector<PatternMatchRecord> MatchPattern4Impl(const GRImage_struct* image,
                                                   const GRImage_struct* templateImage,
                                                   const MatchRequest& request);
 
-// The same for kBySamples.
-Status MatchPattern4BySamples(const GRImage_struct* image, const GRImage_struct* templateImage,
-                              const MatchRequest& request,
-                              std::vector<PatternMatchRecord>& matches);
-
 }  // namespace PatternMatching

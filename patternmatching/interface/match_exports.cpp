@@ -18,26 +18,13 @@ void CheckImages(const GRImage_struct* image, const GRImage_struct* templateImag
               kPatternBitDepthsDiffer);
 }
 
-// The presets of one application rule the gradient matcher out.
-bool PresetsForbidGradients(const GRImage_struct* templateImage) {
-  const PMParameters::PMParametersData stored = PMParameters::GetPMParameters(templateImage);
-  return std::ranges::any_of(stored.lists[PMParameters::kPresetList], [](const auto& preset) {
-    return preset.id == 0 && preset.value == 3;
-  });
-}
-
 std::vector<PatternMatchRecord> Match(const GRImage_struct* image,
                                       const GRImage_struct* templateImage, MatchRequest request) {
   const OptionList options =
       PMParameters::GetMatchPattern4Options(templateImage, request.algorithm, request.options);
   request.options = options;
-  std::vector<PatternMatchRecord> matches;
-  if (request.algorithm == kBySamples) {
-    ThrowIfError(MatchPattern4BySamples(image, templateImage, request, matches));
-  } else if (request.algorithm <= kByGradients) {
-    matches = MatchPattern4Impl(image, templateImage, request);
-  }
-  return matches;
+  if (request.algorithm > kByGradients) return {};
+  return MatchPattern4Impl(image, templateImage, request);
 }
 
 PatternMatchRecord4 SideBySide(const PatternMatchRecord& pixels, const PatternMatchRecord& world) {
@@ -93,7 +80,7 @@ extern "C" void GW_MatchPattern4(const GW_GRImage_struct* image,
   GWCall(40548, error, {Read(image), Read(templateImage)}, [&](auto* searched, auto* pattern) {
     const AutoROI region = AutoROI::OrEmpty(roi);
     CheckImages(searched, pattern, pattern->type != OVRA_IMAGE_U8);
-    ThrowUnless(algorithm != kByGradients || !PresetsForbidGradients(pattern),
+    ThrowUnless(algorithm != kByGradients || !PMParameters::HasExclusivePreset(pattern),
                 kPatternAlgorithmNotLearned);
     std::vector<PatternMatchRecord> matches =
         Match(searched, pattern,

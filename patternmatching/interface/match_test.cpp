@@ -7,6 +7,7 @@
 #include "platform/services/regions/roi_shapes.h"
 #include "testing/checks.h"
 #include "testing/files.h"
+#include "testing/found_parts.h"
 #include "testing/host.h"
 #include "testing/patterns.h"
 #include "testing/regions.h"
@@ -42,31 +43,6 @@ std::vector<PartPose> PartsAt(std::initializer_list<int> indices) {
   std::vector<PartPose> parts;
   for (const int index : indices) parts.push_back(kParts[index]);
   return parts;
-}
-
-// Exactly these parts, the best first, within that many pixels and degrees.
-testing::AssertionResult AreAt(const Matches& matches, const std::vector<PartPose>& parts,
-                               double tolerance = 0.15) {
-  const auto isFound = [&](const PartPose& part) {
-    return std::ranges::any_of(matches, [&](const PatternMatchRecord4& match) {
-      return std::hypot(match.position.x - part.x, match.position.y - part.y) <= tolerance &&
-             std::abs(std::remainder(match.rotation - part.degrees, 360)) <= tolerance &&
-             match.rotation >= 0 && match.rotation < 360;
-    });
-  };
-  if (matches.size() == parts.size() && std::ranges::all_of(parts, isFound) &&
-      std::ranges::is_sorted(matches, std::greater{}, &PatternMatchRecord4::score))
-    return testing::AssertionSuccess();
-  testing::AssertionResult failure = testing::AssertionFailure();
-  for (const PatternMatchRecord4& match : matches) {
-    failure << "\n(" << match.position.x << ", " << match.position.y << ") at " << match.rotation
-            << " scores " << match.score;
-  }
-  return failure;
-}
-
-std::string BitsOf(const Matches& matches) {
-  return {reinterpret_cast<const char*>(matches.data()), std::span(matches).size_bytes()};
 }
 
 TEST(MatchPattern, FindsEveryPartOnATrayAndNoMirrorImage) {

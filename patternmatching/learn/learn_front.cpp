@@ -1,6 +1,7 @@
 #include "patternmatching/learn/learn_front.h"
 
 #include "patternmatching/learn/template_learner.h"
+#include "patternmatching/second/learn/learn_samples.h"
 #include "patternmatching/store/parameters.h"
 #include "patternmatching/store/template_parts.h"
 #include "platform/services/images/pixel_types.h"
@@ -60,6 +61,22 @@ SharedImage CompanionOf(const LearnRequest& request) {
   return copy;
 }
 
+void LearnPattern4Sampled(const LearnRequest& request) {
+  Descriptors parts = LearnPattern2Impl(
+      request.image, LearnSetup2FromAngleRange(request.angles, request.options), request.mask);
+  for (const auto [id, value] : request.options) {
+    if (id == OVRA_LEARN_SAMPLES_OFFSET_X) parts.matchOffset.x = float(value);
+    if (id == OVRA_LEARN_SAMPLES_OFFSET_Y) parts.matchOffset.y = float(value);
+    if (id == OVRA_LEARN_SAMPLES_ANGLE_OFFSET) parts.angleOffset = value;
+  }
+  ThrowUnless(std::isfinite(parts.matchOffset.x + parts.angleOffset + parts.matchOffset.y),
+              kBadLearnSetup);
+  parts.recordCompanion = CompanionOf(request);
+  parts.hasLearnInfo = true;
+  parts.contentVersion = request.contentVersion;
+  AttachPatternTemplateDescriptors(request.image, std::move(parts));
+}
+
 void LearnPattern4Templates(const LearnRequest& request, LearnPattern4Results& results) {
   const LearnInfo4 info = LearnInfoOf(request);
   const auto learn = [&](SampleKind kind, int32_t& maximumLevel, int32_t& startLevel) {
@@ -91,7 +108,7 @@ void LearnPattern4Front(const LearnRequest& request, LearnPattern4Results& resul
   const uint32_t mode = request.learnMode;
   if (mode > OVRA_LEARN_GRADIENTS)
     return ThrowIfError(SuspendDisposalOfAllExtraInfo(request.image));
-  if (mode <= OVRA_LEARN_SAMPLES) ThrowIfError(LearnPattern4Sampled(request));
+  if (mode <= OVRA_LEARN_SAMPLES) LearnPattern4Sampled(request);
   if (mode != OVRA_LEARN_SAMPLES) LearnPattern4Templates(request, results);
 }
 

@@ -19,7 +19,4 @@ struct LearnRequest {
 // Attaches what it learns to the image. Failures are thrown.
 void LearnPattern4Front(const LearnRequest& request, LearnPattern4Results& results);
 
-// The step that learns and attaches the sampled core, with the match offset of options 10 to 12.
-Status LearnPattern4Sampled(const LearnRequest& request);
-
 }  // namespace PatternMatching

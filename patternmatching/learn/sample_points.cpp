@@ -8,6 +8,15 @@
 namespace PatternMatching {
 namespace {
 
+struct SampleCountStep {
+  int64_t area;
+  int count;
+};
+constexpr SampleCountStep kShiftCounts[] = {
+    {600, 60}, {2400, 120}, {9600, 240}, {42000, 420}, {INT64_MAX, 600}};
+constexpr SampleCountStep kRotationCounts[] = {{200, 60},    {1200, 120},  {4800, 240},
+                                               {16800, 420}, {60000, 600}, {INT64_MAX, 840}};
+
 // Turns weights into their cumulative distribution, and returns their total.
 double Accumulate(std::span<double> weights) {
   double total = 0;
@@ -117,6 +126,12 @@ std::vector<Point_struct> DrawInDisc(PointDraws& draws, size_t count, int64_t li
 }
 
 }  // namespace
+
+int DefaultFeatureCount(int64_t area, bool withRotation) {
+  using Steps = std::span<const SampleCountStep>;
+  const Steps steps = withRotation ? Steps(kRotationCounts) : Steps(kShiftCounts);
+  return std::ranges::lower_bound(steps, area, {}, &SampleCountStep::area)->count;
+}
 
 std::vector<double> GradientSampleWeights(const TemplateGradientData& data) {
   std::vector<double> weights(data.gx.size());

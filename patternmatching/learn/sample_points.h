@@ -6,6 +6,9 @@
 
 namespace PatternMatching {
 
+// The size of a sample set for a template of this area, unless the caller asks for another.
+int DefaultFeatureCount(int64_t area, bool withRotation);
+
 // A weight for each pixel, row after row.
 std::vector<double> GradientSampleWeights(const TemplateGradientData& data);
 std::vector<double> RotationSampleWeights(const TemplateGradientData& data);

@@ -9,20 +9,10 @@
 namespace PatternMatching {
 namespace {
 
-// The size of a sample set, unless the caller asks for another: by the template's area.
-struct SampleCountStep {
-  int64_t area;
-  int count;
-};
-constexpr SampleCountStep kShiftCounts[] = {
-    {600, 60}, {2400, 120}, {9600, 240}, {42000, 420}, {INT64_MAX, 600}};
-constexpr SampleCountStep kRotationCounts[] = {{200, 60},    {1200, 120},  {4800, 240},
-                                               {16800, 420}, {60000, 600}, {INT64_MAX, 840}};
-
-int SampleCountFor(const LearnInfo4& info, int64_t area, std::span<const SampleCountStep> steps) {
+int SampleCountFor(const LearnInfo4& info, int64_t area, bool withRotation) {
   int64_t count =
       info.sampleCount != 0 ? info.sampleCount : int64_t(area * info.sampleFraction + 0.5);
-  if (count < 1) count = std::ranges::lower_bound(steps, area, {}, &SampleCountStep::area)->count;
+  if (count < 1) count = DefaultFeatureCount(area, withRotation);
   return int(std::min(count, area));
 }
 
@@ -84,7 +74,7 @@ class Learner {
     for (int level = 0; level <= pyramid_.top(); ++level)
       shift.levels.push_back(
           LearnLevel(pyramid_[level], masks[level], level, /*keepsSamples=*/true));
-    shift.sampleSet = SampleSet(kShiftCounts, /*withRotation=*/false);
+    shift.sampleSet = SampleSet(/*withRotation=*/false);
     return shift;
   }
 
@@ -93,7 +83,7 @@ class Learner {
     rotation.range = info_.angles;
     rotation.degrees = AngleRangeList(info_.angles);
     rotation.degrees.insert(rotation.degrees.begin(), 0);
-    rotation.sampleSet = SampleSet(kRotationCounts, /*withRotation=*/true);
+    rotation.sampleSet = SampleSet(/*withRotation=*/true);
     const int top = pyramid_.top(), entries = int(rotation.degrees.size());
     rotation.levels.assign(top + 1, std::vector<TemplateLevel>(entries));
     constexpr size_t kBytesOfEqualTime = 100;
@@ -164,8 +154,8 @@ class Learner {
     return std::max({level, top - 2, kAlwaysUsed});
   }
 
-  TemplateSampleSet SampleSet(std::span<const SampleCountStep> steps, bool withRotation) const {
-    const int count = SampleCountFor(info_, int64_t{image_->width} * image_->height, steps);
+  TemplateSampleSet SampleSet(bool withRotation) const {
+    const int count = SampleCountFor(info_, int64_t{image_->width} * image_->height, withRotation);
     return LearnStageSelectFeatures(gradientData_, pyramid_[0], mask_, count, withRotation);
   }
 

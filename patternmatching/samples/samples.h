@@ -1,6 +1,8 @@
 // What the learners and matchers of the first two generations have in common.
 #pragma once
 
+#include <cfloat>
+#include <cmath>
 #include <cstdint>
 #include <vector>
 
@@ -27,8 +29,13 @@ inline MatchPatternOptions_struct OptionsOrDefault(const MatchPatternOptions_str
 constexpr bool Learns(uint32_t learnMode, uint32_t bit) {
   return learnMode == 0 || (learnMode & bit) != 0;
 }
+constexpr bool IsLearnMode(uint32_t mode) { return Learns(mode, kShiftBit | kRotationBit); }
 constexpr bool IsMatchMode(uint32_t mode) { return !(mode & kShiftBit) != !(mode & kRotationBit); }
 inline void ValidateMatchMode(uint32_t mode) { ThrowUnless(IsMatchMode(mode), kBadMatchMode); }
+
+inline bool IsUnturned(RotationAngleRange range) {
+  return std::abs(range.lower) < FLT_EPSILON && std::abs(range.upper) < FLT_EPSILON;
+}
 
 // A mask leaves out the pixels at which it is not 0; an empty one none.
 inline bool IsMasked(GreyPlane mask, int x, int y) { return !mask.empty() && mask(x, y) != 0; }

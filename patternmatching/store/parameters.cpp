@@ -85,6 +85,12 @@ PMParametersData GetPMParameters(const GRImage_struct* image) {
   return stored ? *stored : PMParametersData{};
 }
 
+bool HasExclusivePreset(const GRImage_struct* image) {
+  return std::ranges::any_of(GetPMParameters(image).lists[kPresetList], [](const auto& preset) {
+    return preset.id == 0 && preset.value == 3;
+  });
+}
+
 void StorePMParameters(GRImage_struct* image, PMParametersData parameters) {
   PMParametersExtraInfo::Attach(image, std::make_shared<PMParametersData>(std::move(parameters)));
   ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
