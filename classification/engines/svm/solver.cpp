@@ -4,6 +4,9 @@
 // A nu machine takes both variables from the same label, so it has two such groups.
 #include "classification/engines/svm/solver.h"
 
+#include <optional>
+#include <tuple>
+
 #include "platform/services/runtime/status.h"
 
 namespace Classification {
@@ -20,35 +23,53 @@ constexpr int64_t kNoGroup = -1, kNone = -1;
 struct Best {
   double value = -kInfinity;
   int64_t position = kNone;
-
-  KERNEL_INLINE void Offer(Best other) {
-    if (other.value > value || (other.value == value && other.position > position)) *this = other;
-  }
 };
 
-// rate(t) over the positions, in whole blocks, that are in the group.
-template <class Rate>
-KERNEL_INLINE Best BestOfGroup(const int64_t* groups, int64_t group, size_t count, Rate rate) {
-  double values[kLanes];
-  int64_t positions[kLanes];
-  std::fill_n(values, kLanes, -kInfinity);
-  std::fill_n(positions, kLanes, kNone);
+// A Best for each lane. Nothing here branches: the outcomes cannot be foreseen.
+class BestInLanes {
+ public:
+  KERNEL_INLINE BestInLanes() {
+    std::fill_n(values_, kLanes, -kInfinity);
+    std::fill_n(positions_, kLanes, kNone);
+  }
+
+  KERNEL_INLINE void Offer(size_t lane, int64_t position, double value, bool eligible) {
+    const bool better = eligible & (value >= values_[lane]);
+    values_[lane] = better ? value : values_[lane];
+    positions_[lane] = better ? position : positions_[lane];
+  }
+
+  KERNEL_INLINE Best Result() const {
+    Best best;
+    for (const double value : values_) best.value = value > best.value ? value : best.value;
+    for (size_t i = 0; i < kLanes; ++i)
+      best.position = std::max(best.position, positions_[i] | -int64_t{values_[i] < best.value});
+    return best;
+  }
+
+ private:
+  double values_[kLanes];
+  int64_t positions_[kLanes];
+};
+
+// Of a group: the largest pull of what can rise, and the least of what can fall.
+struct PullRange {
+  Best highest;
+  double lowest = kInfinity;
+};
+
+// Like BestPartner it reads whole blocks, whose further positions are in no group.
+KERNEL PullRange FindPullRange(const double* pull, const int64_t* risers, const int64_t* fallers,
+                               int64_t group, size_t count) {
+  BestInLanes highest, lowest;
   for (size_t first = 0; first < count; first += kLanes) {
     LANES_ROLLED for (size_t i = 0; i < kLanes; ++i) {
-      const double value = rate(first + i);
-      const bool better = (groups[first + i] == group) & (value >= values[i]);
-      values[i] = better ? value : values[i];
-      positions[i] = better ? int64_t(first + i) : positions[i];
+      const size_t t = first + i;
+      highest.Offer(i, t, pull[t], risers[t] == group);
+      lowest.Offer(i, t, -pull[t], fallers[t] == group);
     }
   }
-  Best best;
-  for (size_t i = 0; i < kLanes; ++i) best.Offer({values[i], positions[i]});
-  return best;
-}
-
-KERNEL Best LargestPull(const double* pull, double sign, const int64_t* groups, int64_t group,
-                        size_t count) {
-  return BestOfGroup(groups, group, count, [=](size_t t) { return sign * pull[t]; });
+  return {highest.Result(), -lowest.Result().value};
 }
 
 KERNEL_INLINE double Curvature(double first, double second, double between) {
@@ -58,13 +79,18 @@ KERNEL_INLINE double Curvature(double first, double second, double between) {
 
 // The partner of `rising`, whose column is given, with which a step gains most.
 KERNEL Best BestPartner(Best rising, const double* column, const double* diagonal,
-                        const double* pull, const int64_t* groups, int64_t group, size_t count) {
+                        const double* pull, const int64_t* fallers, int64_t group, size_t count) {
   const double own = diagonal[rising.position];
-  return BestOfGroup(groups, group, count, [=](size_t t) {
-    const double slope = rising.value - pull[t];
-    const double gain = slope * slope / Curvature(own, diagonal[t], column[t]);
-    return slope > 0 ? gain : double(NAN);
-  });
+  BestInLanes best;
+  for (size_t first = 0; first < count; first += kLanes) {
+    LANES_ROLLED for (size_t i = 0; i < kLanes; ++i) {
+      const size_t t = first + i;
+      const double slope = rising.value - pull[t];
+      const double gain = slope * slope / Curvature(own, diagonal[t], column[t]);
+      best.Offer(i, t, gain, (fallers[t] == group) & (slope > 0));
+    }
+  }
+  return best.Result();
 }
 
 KERNEL void Subtract(double* pull, size_t begin, size_t end, const double* column, double factor) {
@@ -154,10 +180,8 @@ class Solver {
  private:
   using Pair = std::pair<size_t, size_t>;
 
-  // Of each group: the largest pull of what can rise, and the least of what can fall.
   struct Extremes {
-    Best highest[2];
-    double lowest[2] = {};
+    PullRange groups[2];
     double violation = -kInfinity;
   };
 
@@ -187,9 +211,10 @@ class Solver {
   Extremes FindExtremes() const {
     Extremes found;
     for (int g = 0; g < groupCount_; ++g) {
-      found.highest[g] = LargestPull(pull_.data(), 1, risers_.data(), g, active_);
-      found.lowest[g] = -LargestPull(pull_.data(), -1, fallers_.data(), g, active_).value;
-      found.violation = std::max(found.violation, found.highest[g].value - found.lowest[g]);
+      const PullRange range =
+          FindPullRange(pull_.data(), risers_.data(), fallers_.data(), g, active_);
+      found.groups[g] = range;
+      found.violation = std::max(found.violation, range.highest.value - range.lowest);
     }
     return found;
   }
@@ -200,13 +225,15 @@ class Solver {
     if (extremes.violation < options_.tolerance) return std::nullopt;
     Best partner;
     for (int g = 0; g < groupCount_; ++g) {
-      const Best rising = extremes.highest[g];
+      const Best rising = extremes.groups[g].highest;
       if (rising.position == kNone) continue;
-      partner.Offer(BestPartner(rising, matrix_.Column(rising.position, active_),
-                                matrix_.diagonal(), pull_.data(), fallers_.data(), g, active_));
+      const Best found = BestPartner(rising, matrix_.Column(rising.position, active_),
+                                     matrix_.diagonal(), pull_.data(), fallers_.data(), g, active_);
+      if (std::tie(found.value, found.position) > std::tie(partner.value, partner.position))
+        partner = found;
     }
     const size_t j = std::max<int64_t>(partner.position, 0);
-    return Pair{std::max<int64_t>(extremes.highest[GroupOf(variables_[j])].position, 0), j};
+    return Pair{std::max<int64_t>(extremes.groups[GroupOf(variables_[j])].highest.position, 0), j};
   }
 
   void Step(size_t i, size_t j) {
@@ -234,8 +261,8 @@ class Solver {
     const auto isSettled = [&](size_t t) {
       const Variable& v = variables_[t];
       if (v.IsFree()) return false;
-      return v.CanFall() ? pull_[t] > extremes.highest[GroupOf(v)].value
-                         : pull_[t] < extremes.lowest[GroupOf(v)];
+      const PullRange& range = extremes.groups[GroupOf(v)];
+      return v.CanFall() ? pull_[t] > range.highest.value : pull_[t] < range.lowest;
     };
     std::vector<KernelMatrix::Swap> swaps;
     size_t count = active_;
