@@ -87,9 +87,9 @@ typedef struct MatchPatternAdvancedOptions_struct {
  * all of the image. Its top left corner moves onto the search's grid, by up to 3 pixels.
  *
  * Of two matches nearer than 20 pixels only the better is reported, whatever the template's size.
- * Each strong match takes up several candidates, so when parts are missed ask for more matches.
- * Positions have fractions even without the sub-pixel flag, which brings them from about 0.3 to
- * 0.03 pixel and degree.
+ * Each strong match takes up several candidates. When parts are missed, raise candidateCount, or
+ * for shifted searches and level 3 the number of matches. Positions have fractions even without the
+ * sub-pixel flag, which brings their errors from about 0.2 to 0.03 pixel and degree.
  *
  * An angle range that passes 0 is written (-10, 10) or (350, 370); (350, 10) finds nothing. One of
  * 360 degrees or more allows all angles. */

@@ -1,3 +1,4 @@
+#include "frame/calls/results.h"
 #include "testing/pattern_trials.h"
 #include "testing/patterns.h"
 
@@ -31,6 +32,21 @@ COMPARISON(SecondGenerationAccuracy) {
       return FindPattern(trial.scene, trial.pattern, QueryFor(level));
     });
   }
+}
+
+COMPARISON(SecondGenerationRefinement) {
+  PrintMedianErrors(
+      "from 1.5 pixels and 2 degrees off", MakeTrials(61, 91, /*turned=*/true),
+      [](const Trial& trial) {
+        LearnFor(trial.pattern, 2);
+        const PointFloat position{float(trial.centre.x + 1.2), float(trial.centre.y - 0.9)};
+        const PatternMatchRecord rough{position, float(trial.degrees + 2), 1, 0, {}};
+        const MatchPatternOptions_struct options{OVRA_MATCH_TURNED, 10, 1, nullptr, 0, 1, 0, 0};
+        int32_t count;
+        const CallerResult<PatternMatchRecord> refined(
+            ovraRefineMatches(trial.scene, trial.pattern, &rough, 1, &options, nullptr, &count));
+        return std::vector(refined.get(), refined.get() + count);
+      });
 }
 
 COMPARISON(SecondGenerationSpeed) {
