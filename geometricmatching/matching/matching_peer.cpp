@@ -63,7 +63,7 @@ COMPARISON(FeatureBlades) {
       OVRA_GEOMETRIC_ROTATION | OVRA_GEOMETRIC_SCALE, 1, nullptr, 0, 90, 120, 0, 0, 6, 800};
   for (const auto& outline : blades.outlines) {
     const TestImage learnt = blades.Cut(outline);
-    ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr);
+    ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, blades.NeighbourMask(outline));
     PrintFigure("blades that one of them finds", blades.Found(search(blades.image, learnt)),
                 "of 6");
   }

@@ -128,6 +128,18 @@ TEST(FeatureMatching, MatchesOfACorrectedImageReturnToItsPixels) {
   }
 }
 
+TEST(FeatureMatching, FollowsTurnedAndMirroredAxesOfALearntCalibration) {
+  const TestImage learnt = LearntPart(kPlate), scene = SceneOf(kPlate);
+  PointDouble points[] = {{20, 20}, {280, 20}, {280, 270}, {20, 270}};
+  const CalibrationPoints_struct view{points, 4, points, 4, 0, 300, 290};
+  ASSERT_TRUE(ovraLearnPerspectiveCalibration(scene, scene, &view));
+  for (const uint32_t orientation : {0, 1}) {
+    const CoordinateSystem system{{50, 60}, 30, orientation};
+    ASSERT_TRUE(ovraCalibrationSetAxisInfo(scene, &system));
+    EXPECT_TRUE(IsAt(FeatureSearch()(scene, learnt), kPose)) << orientation;
+  }
+}
+
 TEST(FeatureMatching, AStoredTemplateMatchesAlike) {
   const TestFolder folder;
   const TestImage learnt = LearntPart(kBracket, {3, 4}), read, scene = SceneOf(kBracket);

@@ -82,6 +82,8 @@ struct Extension {
                                 : turn;
     }
     if (pose.angle == kUnset || pose.scale == kUnset) return pose;
+    // It moves away from `seen`, so that a wrong pairing drifts off instead of crowding out the
+    // right one. The final refinement makes up for that.
     const PointDouble miss =
         origin + PolarPoint{pose.scale * span, pose.angle + bearing}.Vector() - seen;
     pose.position = origin + (w2 * miss + w1 * (h.position - origin)) / (w1 + w2);

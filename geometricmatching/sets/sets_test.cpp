@@ -1,6 +1,8 @@
 // The test program is its own run-time, of the older kind.
 #include <map>
 
+#include "frame/objects/host_array.h"
+#include "geometricmatching/curves/curve_records.h"
 #include "geometricmatching/sets/template_set.h"
 #include "gw.h"
 #include "ovra_private.h"
@@ -178,6 +180,31 @@ TEST(FeatureRecords, TheHostGetsMatchesWithFeaturesAsValues) {
   ASSERT_EQ(partners.size(), learnt.elements().size());
   EXPECT_EQ(partners[1].type, OVRA_FEATURE_CIRCLE);
   for (const GW_GeometricFeature& partner : partners) DisposeHandle(partner.values);
+}
+
+TEST(FeatureRecords, BothInterfacesMakeTheSameFeaturesOfCurves) {
+  const TestImage image = PartScene(200, 170, {{kPlate, {{100, 85}}}});
+  uint32_t curveCount;
+  const auto curves = Owned(ovraExtractCurves(image, nullptr, nullptr, &curveCount));
+  const int32_t types[] = {OVRA_FEATURE_RECTANGLE, -1};
+  int32_t count;
+  EXPECT_EQ(Outcome(ovraGetGeometricFeaturesFromCurves(curves.get(), curveCount, types, 2, &count)),
+            kGeometricBadFeatureKind);
+  const auto features =
+      Owned(ovraGetGeometricFeaturesFromCurves(curves.get(), curveCount, types, 1, &count));
+  ASSERT_EQ(count, 1);
+  const double longSide = static_cast<RectangleReportData*>(features->feature)->longSide;
+  EXPECT_NEAR(longSide, 160, 4);
+
+  NestedArray<GW_ExtractedCurve, &GW_ExtractedCurve::points> hostCurves;
+  GetCurveRecords(CurvesFromCRecords({curves.get(), curveCount}),
+                  *CZRGWArray<CurveRecord>(hostCurves));
+  HostFeatures hostFeatures;
+  HostError error;
+  GW_GetGeometricFeaturesFromCurves(hostCurves, HostArray<int32_t>{types[0]}, hostFeatures, &error);
+  const auto values = HostElements<double>(hostFeatures.elements().at(0).values);
+  ASSERT_EQ(values.size(), 13u);
+  EXPECT_EQ(values[11], longSide);
 }
 
 TEST(FeatureRecords, ModelInformationReplacesWhatTheArraysHeld) {

@@ -8,7 +8,11 @@
  * - Contrast may be reversed. The score tells how near the edges that were found lie, and
  *   `occlusion` how many were not found.
  * - With rotation or scale switched on, a pose just outside the ranges is dropped: leave a margin.
- *   A part that looks the same in several turns may be reported in any of them. */
+ *   A part that looks the same in several turns may be reported in any of them.
+ *
+ * Every curve of the template counts, so mask out pieces of neighbours. On texture and in dense
+ * clutter, parts are missed and wrong poses pass 800: look at `correlationScore` too, or use an
+ * edge-point template. */
 #pragma once
 
 #include "ovra/geometric_features.h"
