@@ -10,23 +10,35 @@ inline constexpr const char* kPhotographs[] = {
     "home.jpg",   "fruits.jpg",    "baboon.jpg", "messi5.jpg",  "graf1.png"};
 inline constexpr int kCutsPerPhotograph = 10;
 
+// U8, or RGB32 for four channels.
 inline TestImage ImageFrom(const cv::Mat& pixels) {
-  TestImage image(OVRA_IMAGE_U8, pixels.cols, pixels.rows, 3);
+  TestImage image(pixels.channels() == 4 ? OVRA_IMAGE_RGB32 : OVRA_IMAGE_U8, pixels.cols,
+                  pixels.rows, 3);
   pixels.convertTo(AsMat(image), CV_8U);
   return image;
 }
 
 // It has contrast, and nothing else in the photograph looks like it, not even a few pixels away.
 inline bool IsDistinct(const cv::Mat& photograph, const cv::Rect& cut) {
+  cv::Mat grey = photograph, scores;
+  if (grey.channels() == 4) cv::cvtColor(photograph, grey, cv::COLOR_BGRA2GRAY);
   cv::Scalar mean, deviation;
-  cv::meanStdDev(photograph(cut), mean, deviation);
+  cv::meanStdDev(grey(cut), mean, deviation);
   if (deviation[0] < 25) return false;
-  cv::Mat scores;
-  cv::matchTemplate(photograph, photograph(cut), scores, cv::TM_CCOEFF_NORMED);
+  cv::matchTemplate(grey, grey(cut), scores, cv::TM_CCOEFF_NORMED);
   cv::circle(scores, cut.tl(), 6, 0, cv::FILLED);
   double rival;
   cv::minMaxLoc(scores, nullptr, &rival);
   return rival < 0.8;
+}
+
+// Of 3 levels for grey values, and half that for colours.
+inline TestImage WithNoise(const cv::Mat& pixels, cv::RNG& random) {
+  cv::Mat noisy(pixels.size(), CV_32FC(pixels.channels()));
+  random.fill(noisy, cv::RNG::NORMAL, cv::Scalar(),
+              cv::Scalar::all(pixels.channels() == 1 ? 3 : 1.5));
+  cv::add(noisy, pixels, noisy, {}, CV_32F);
+  return ImageFrom(noisy);
 }
 
 struct Trial {
@@ -41,10 +53,11 @@ inline Trial MakeTrial(const cv::Mat& photograph, const cv::Rect& cut, bool turn
   const cv::Point2d from(cut.x + (cut.width - 1) / 2.0, cut.y + (cut.height - 1) / 2.0);
   const cv::Point2d to(random.uniform(120.0, 280.0), random.uniform(120.0, 200.0));
   const double degrees = turned ? random.uniform(0.0, 360.0) : 0;
-  cv::Mat motion = cv::getRotationMatrix2D(from, degrees, 1), scene, noise(320, 400, CV_32F);
+  cv::Mat motion = cv::getRotationMatrix2D(from, degrees, 1), scene;
+  const bool grey = photograph.channels() == 1;
   motion.at<double>(0, 2) += to.x - from.x, motion.at<double>(1, 2) += to.y - from.y;
-  photograph.convertTo(scene, CV_32F, 0.8, 20);
-  cv::warpAffine(scene.clone(), scene, motion, noise.size(), cv::INTER_LANCZOS4);
+  photograph.convertTo(scene, CV_32F, grey ? 0.8 : 1, grey ? 20 : 0);
+  cv::warpAffine(scene.clone(), scene, motion, {400, 320}, cv::INTER_LANCZOS4);
   const double slant = random.uniform(0.0, 2 * CV_PI);
   for (int y = 0; shadow > 0 && y < scene.rows; ++y) {
     for (int x = 0; x < scene.cols; ++x) {
@@ -52,16 +65,15 @@ inline Trial MakeTrial(const cv::Mat& photograph, const cv::Rect& cut, bool turn
       scene.at<float>(y, x) *= float(1 - shadow * (0.5 - 0.5 * std::tanh(across / 2)));
     }
   }
-  random.fill(noise, cv::RNG::NORMAL, 0, 3);
-  return {ImageFrom(photograph(cut)), ImageFrom(scene + noise), to, degrees};
+  return {ImageFrom(photograph(cut)), WithNoise(scene, random), to, degrees};
 }
 
 inline std::vector<Trial> MakeTrials(int leastSide, int greatestSide, bool turned,
-                                     double shadow = 0) {
+                                     double shadow = 0, uint32_t type = OVRA_IMAGE_U8) {
   cv::RNG random(7 + turned + 2 * (shadow > 0));
   std::vector<Trial> trials;
   for (const char* name : kPhotographs) {
-    const TestImage image = Photograph(name);
+    const TestImage image = Photograph(name, type);
     const cv::Mat photograph = AsMat(image);
     for (int tries = 0, cuts = 0; tries < 100 && cuts < kCutsPerPhotograph; ++tries) {
       const int width = random.uniform(leastSide, greatestSide + 1),
@@ -82,19 +94,20 @@ struct SpeedTrial {
 };
 
 // A square cut of the photograph at 1280 x 960.
-inline SpeedTrial MakeSpeedTrial(const char* name, int side) {
+inline SpeedTrial MakeSpeedTrial(const char* name, int side, uint32_t type = OVRA_IMAGE_U8) {
   cv::Mat photograph, scores;
-  cv::resize(AsMat(Photograph(name)), photograph, {1280, 960}, 0, 0, cv::INTER_CUBIC);
+  cv::resize(AsMat(Photograph(name, type)), photograph, {1280, 960}, 0, 0, cv::INTER_CUBIC);
   cv::RNG random(1);
   cv::Rect cut;
   do cut = {random.uniform(100, 1000), random.uniform(100, 700), side, side};
   while (!IsDistinct(photograph, cut));
-  cv::Mat noisy(photograph.size(), CV_32F);
-  random.fill(noisy, cv::RNG::NORMAL, 0, 3);
-  cv::add(noisy, photograph, noisy, {}, CV_32F);
-  TestImage scene = ImageFrom(noisy), pattern = ImageFrom(photograph(cut));
+  TestImage scene = WithNoise(photograph, random), pattern = ImageFrom(photograph(cut));
+  cv::Mat theirScene = AsMat(scene), theirPattern = AsMat(pattern);
+  for (cv::Mat* pixels : {&theirScene, &theirPattern}) {
+    if (pixels->channels() == 4) cv::cvtColor(pixels->clone(), *pixels, cv::COLOR_BGRA2BGR);
+  }
   const double unit = LeastMilliseconds(
-      [&] { cv::matchTemplate(AsMat(scene), AsMat(pattern), scores, cv::TM_CCOEFF_NORMED); });
+      [&] { cv::matchTemplate(theirScene, theirPattern, scores, cv::TM_CCOEFF_NORMED); });
   return {std::move(pattern), std::move(scene), unit};
 }
 

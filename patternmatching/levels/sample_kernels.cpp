@@ -2,34 +2,56 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
-#include "platform/kernels/vector_sums.h"
+#include "platform/kernels/kernel.h"
 
 namespace PatternMatching {
+namespace {
 
-// Returns the sum of the centred squares.
-static uint32_t Centre(std::span<const uint16_t> values, std::span<int16_t> centred) {
-  if (values.empty()) return 0;
-  const auto mean = int(std::accumulate(values.begin(), values.end(), uint64_t{0}) / values.size());
-  std::ranges::transform(values, centred.begin(),
-                         [mean](int value) { return int16_t(value - mean); });
-  return uint32_t(DotProductI16To64(centred.first(values.size()), centred));
+KERNEL uint32_t Centre(const uint16_t* values, size_t count, int16_t* centred) {
+  uint64_t sum = 0;
+  for (size_t i = 0; i < count; ++i) sum += values[i];
+  const auto mean = int(sum / count);
+  uint32_t squares = 0;
+  LANES for (size_t i = 0; i < count; ++i) {
+    const auto value = int16_t(values[i] - mean);
+    centred[i] = value, squares += uint32_t(value * value);
+  }
+  return squares;
 }
 
-uint32_t RangeOfU16(std::span<const uint16_t> values) {
-  if (values.empty()) return 0;
-  const auto [least, greatest] = std::ranges::minmax(values);
+KERNEL uint32_t Range(std::span<const uint16_t> values) {
+  uint16_t least = UINT16_MAX, greatest = 0;
+  for (const uint16_t value : values)
+    least = std::min(least, value), greatest = std::max(greatest, value);
   return greatest - least;
 }
 
+// Both rings are padded with zeros to whole vectors.
+constexpr int kPaddedRing = 64;
+KERNEL void CorrelateRings(const int16_t* twice, const int16_t* ring, int32_t* sums) {
+  for (int shift = 0; shift < kRingSize; ++shift) {
+    uint32_t sum = 0;
+    LANES_ROLLED for (int i = 0; i < kPaddedRing; ++i) sum += uint32_t(twice[shift + i] * ring[i]);
+    sums[shift] = int32_t(sum);
+  }
+}
+
+}  // namespace
+
+uint32_t CentreSamples(std::span<const uint16_t> values, std::span<int16_t> centred) {
+  return values.empty() ? 0 : Centre(values.data(), values.size(), centred.data());
+}
+
+uint32_t RangeOfU16(std::span<const uint16_t> values) { return values.empty() ? 0 : Range(values); }
+
 double CenterSamplesU16(std::span<const uint16_t> values, std::span<int16_t> centred) {
-  return 1 / std::sqrt(std::max(Centre(values, centred), 1u));
+  return 1 / std::sqrt(std::max(CentreSamples(values, centred), 1u));
 }
 
 uint32_t CenterAndScaleSamplesQ14(std::span<const uint16_t> values, std::span<int16_t> centred,
                                   int16_t* factor) {
-  const uint32_t squares = Centre(values, centred);
+  const uint32_t squares = CentreSamples(values, centred);
   const auto scale = int16_t(16384 / std::sqrt(std::max(squares, 1u)));
   if (factor) {
     *factor = scale;
@@ -41,12 +63,14 @@ uint32_t CenterAndScaleSamplesQ14(std::span<const uint16_t> values, std::span<in
 
 RingShift BestRingShift(std::span<const int16_t> twice, std::span<const int16_t, kRingSize> ring,
                         std::span<const uint16_t> allowed) {
+  int16_t paddedTwice[2 * kPaddedRing] = {}, paddedRing[kPaddedRing] = {};
+  std::copy_n(twice.begin(), 2 * kRingSize - 1, paddedTwice);
+  std::ranges::copy(ring, paddedRing);
+  int32_t sums[kRingSize];
+  CorrelateRings(paddedTwice, paddedRing, sums);
   RingShift best;
   for (int shift = 0; shift < kRingSize; ++shift) {
-    if (!allowed.empty() && !allowed[shift]) continue;
-    uint32_t sum = 0;
-    for (int i = 0; i < kRingSize; ++i) sum += uint32_t(twice[shift + i] * ring[i]);
-    if (int32_t(sum) > best.sum) best = {shift, int32_t(sum)};
+    if (sums[shift] > best.sum && (allowed.empty() || allowed[shift])) best = {shift, sums[shift]};
   }
   return best;
 }

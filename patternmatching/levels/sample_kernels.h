@@ -11,7 +11,10 @@ inline constexpr int kRingSize = 60;
 // The largest value less the smallest; 0 for none.
 uint32_t RangeOfU16(std::span<const uint16_t> values);
 
-// Subtracts the truncated mean. Returns 1 over the norm of the result, or 1 where that is 0.
+// Subtracts the truncated mean. Returns the sum of the centred squares.
+uint32_t CentreSamples(std::span<const uint16_t> values, std::span<int16_t> centred);
+
+// The same, but it returns 1 over the norm of the result, or 1 where that is 0.
 double CenterSamplesU16(std::span<const uint16_t> values, std::span<int16_t> centred);
 
 // The same, and multiplies by the whole number that brings the norm nearest below 16384. With

@@ -27,20 +27,21 @@ RingGreys GreysAt(GreyPlane pixels, const RingPoints& points, Point_struct shift
   return greys;
 }
 
-RingValues Normalised(const RingGreys& greys) {
+RingValues Normalised(const RingGreys& greys, Generation generation) {
   RingValues values;
-  CenterAndScaleSamplesQ14(greys, values);
+  NormalizeSamplesQ14(greys, values, generation);
   return values;
 }
 
 // Gives up, with a result below `needed`, once it is known to lie there.
 int32_t Stability(GreyPlane pixels, const RingPoints& points, Point_struct shift, int reach,
-                  int64_t needed) {
-  const RingValues own = Normalised(GreysAt(pixels, points, shift));
+                  int64_t needed, Generation generation) {
+  const RingValues own = Normalised(GreysAt(pixels, points, shift), generation);
   int64_t least = kHighestStability;
   for (int y = shift.y - reach; y <= shift.y + reach; ++y) {
     for (int x = shift.x - reach; x <= shift.x + reach && least >= needed; ++x)
-      least = std::min(least, DotProductI16To64(own, Normalised(GreysAt(pixels, points, {x, y}))));
+      least = std::min(
+          least, DotProductI16To64(own, Normalised(GreysAt(pixels, points, {x, y}), generation)));
   }
   return int32_t(least);
 }
@@ -80,6 +81,7 @@ class RingChoice {
       : pixels_(pixels),
         mask_(mask),
         reach_(reach),
+        generation_(generation),
         first_(generation == Generation::kFirst),
         step_(pixels.width + kStrip),
         padded_(step_ * (pixels.height + 1)) {
@@ -105,6 +107,7 @@ class RingChoice {
     if (best_.radius == 0) return {};
     const Point_struct centre{best_.x, best_.y};
     SampleRing ring{best_.radius, centre, RingPointsOf(best_.radius, centre), 2 * reach_ + 1};
+    ring.generation = generation_;
     SampleRingValues(ring, pixels_);
     return ring;
   }
@@ -121,13 +124,15 @@ class RingChoice {
     if (needed > kHighestStability) return;
     const auto isMasked = [&](Point_struct p) { return mask_(place.x + p.x, place.y + p.y) != 0; };
     if (!mask_.empty() && std::ranges::any_of(points, isMasked)) return;
-    const int32_t stability = Stability(pixels_, points, {place.x, place.y}, reach_, needed);
+    const int32_t stability =
+        Stability(pixels_, points, {place.x, place.y}, reach_, needed, generation_);
     const int64_t score = first_ && stability <= 0 ? kUnstableScore : variation + stability;
     if (score > score_ || (score == score_ && place < best_)) score_ = score, best_ = place;
   }
 
   GreyPlane pixels_, mask_;
   int reach_;
+  Generation generation_;
   bool first_;
   std::ptrdiff_t step_;
   std::vector<uint8_t> padded_;
@@ -154,7 +159,7 @@ RingPoints RingPointsOf(int radius, Point_struct centre) {
 
 void SampleRingValues(SampleRing& ring, GreyPlane pixels) {
   const RingGreys greys = GreysAt(pixels, ring.points, {0, 0});
-  ring.values = Normalised(greys);
+  ring.values = Normalised(greys, ring.generation);
   ring.sumOfSquares = int32_t(DotProductI16To64(ring.values, ring.values));
   ring.valueRange = int32_t(RangeOfU16(greys));
 }
@@ -170,7 +175,7 @@ std::array<int16_t, 512> RingTableOf(const SampleRing& ring) {
 }
 
 int32_t RingStability(const SampleRing& ring, GreyPlane pixels, int reach) {
-  return Stability(pixels, ring.points, {0, 0}, reach, kLowest<int64_t>);
+  return Stability(pixels, ring.points, {0, 0}, reach, kLowest<int64_t>, ring.generation);
 }
 
 std::optional<SampleRing> FindBestRing(GreyPlane pixels, GreyPlane mask, int leastRadius,

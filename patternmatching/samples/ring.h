@@ -20,11 +20,12 @@ struct SampleRing {
   std::array<int16_t, kRingSize> values{};  // centred, with a norm of nearly 16384
   int32_t sumOfSquares = 0;                 // of these
   int32_t valueRange = 0;                   // of the grey values
+  Generation generation = Generation::kSecond;
 };
 
 RingPoints RingPointsOf(int radius, Point_struct centre);
 
-// Fills in the last three fields. Here and below, pixels outside the template count as 0.
+// Fills in the values, their sum and range. Here and below, pixels outside the template count as 0.
 void SampleRingValues(SampleRing& ring, GreyPlane pixels);
 
 // As it is stored: four rows of 128, in which row j has the values from j on, twice around.

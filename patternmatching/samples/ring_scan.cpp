@@ -17,7 +17,7 @@ std::array<int16_t, 2 * kRingSize> TwiceAround(const SampleRing& ring) {
 }
 
 double RingScore(const SampleRing& ring, int32_t dot, uint32_t squares) {
-  const double factor = std::trunc(kNorm / std::sqrt(double(std::max(squares, 1u))));
+  const double factor = FixedPointFactor(squares, ring.generation);
   return std::max(std::min<double>(factor * dot, ring.sumOfSquares), 0.0);
 }
 
@@ -43,10 +43,12 @@ Candidates RingSearch::Scan(size_t capacity) const {
 
 Candidates RingSearch::Scan(std::span<const GridLine> lines, size_t capacity) const {
   const auto twice = TwiceAround(ring);
+  // The first generation divides by a truncated norm, which is at least half the true one.
+  const float weight = ring.generation == Generation::kFirst ? 2 * kNorm : kNorm;
   std::vector<GridRow> rows;
   for (int shift = 0; shift < kRingSize; ++shift) {
     if (shifts.empty() || shifts[shift])
-      rows.push_back({{&twice[shift], kRingSize}, kNorm, double(shift * kDegreesPerShift)});
+      rows.push_back({{&twice[shift], kRingSize}, weight, double(shift * kDegreesPerShift)});
   }
   const auto score = [&](const GridFit& fit) { return RingScore(ring, fit.dot, fit.squares); };
   return ScanGrid({window, ring.points, rows, ring.gridStep, leastContrast, score}, lines,
@@ -63,8 +65,7 @@ Candidates RingSearch::SearchNeighbourhoods(const Candidates& candidates) const 
                            [&](Point_struct point) { return window(x + point.x, y + point.y); });
     if (int(RangeOfU16(greys)) < leastContrast) return;
     std::array<int16_t, kRingSize> centred;
-    int16_t factor;
-    const uint32_t squares = CenterAndScaleSamplesQ14(greys, centred, &factor);
+    const uint32_t squares = CentreSamples(greys, centred);
     const auto [shift, dot] = BestRingShift(twice, centred, shifts);
     const double score = RingScore(ring, dot, squares);
     if (score > best.score) best = {float(x), float(y), score, double(shift * kDegreesPerShift)};

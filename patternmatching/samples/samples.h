@@ -1,12 +1,14 @@
 // What the learners and matchers of the first two generations have in common.
 #pragma once
 
+#include <algorithm>
 #include <cfloat>
 #include <cmath>
 #include <cstdint>
 #include <vector>
 
 #include "ovra/match_records.h"
+#include "patternmatching/levels/sample_kernels.h"
 #include "platform/kernels/kernel.h"
 #include "platform/services/runtime/status.h"
 
@@ -35,6 +37,22 @@ inline void ValidateMatchMode(uint32_t mode) { ThrowUnless(IsMatchMode(mode), kB
 
 inline bool IsUnturned(RotationAngleRange range) {
   return std::abs(range.lower) < FLT_EPSILON && std::abs(range.upper) < FLT_EPSILON;
+}
+
+// The whole number that brings centred values with this sum of squares to a norm of about 16384.
+// The dot product of two such vectors is about 2^28 times their correlation.
+inline int32_t FixedPointFactor(uint32_t squares, Generation generation) {
+  const double norm = std::sqrt(double(std::max(squares, 1u)));
+  return int32_t(16384 / (generation == Generation::kFirst ? std::trunc(norm) : norm));
+}
+
+// Centres the grey values and multiplies them by that factor. Returns the result's sum of squares.
+inline int32_t NormalizeSamplesQ14(std::span<const uint16_t> greys, std::span<int16_t> values,
+                                   Generation generation) {
+  const uint32_t squares = CentreSamples(greys, values);
+  const uint32_t factor = FixedPointFactor(squares, generation);
+  for (int16_t& value : values.first(greys.size())) value = int16_t(value * factor);
+  return int32_t(squares * factor * factor);
 }
 
 // A mask leaves out the pixels at which it is not 0; an empty one none.

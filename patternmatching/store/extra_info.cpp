@@ -48,7 +48,7 @@ void ExchangePatternTemplateDescriptors(PropertyExchange& exchange, Descriptors&
     ThrowIfError(ExchangeSampledTemplateData(exchange, parts, image, version));
   } else if (colour) {
     ThrowUnless(!image || IsOneOf<PixelRGB32, PixelHSL32>(image->type), kTypeNotSupported);
-    ThrowIfError(ExchangeColorPatternTemplate(exchange, parts, version));
+    ThrowIfError(ExchangeColorPatternTemplate(exchange, parts, image, version));
   }
   if (pair) ExchangePair(exchange, parts, image, version);
   if (record && version >= kWithLearnInfo)

@@ -13,7 +13,7 @@ Status ExchangeSampledPatternTemplate(PropertyExchange& exchange, Descriptors& p
 Status ExchangeSampledTemplateData(PropertyExchange& exchange, Descriptors& parts,
                                    const GRImage_struct* image, uint32_t version);
 Status ExchangeColorPatternTemplate(PropertyExchange& exchange, Descriptors& parts,
-                                    uint32_t version);
+                                    const GRImage_struct* image, uint32_t version);
 Status ExchangeStoredTemplateModel(PropertyExchange& exchange, SharedTemplateModel& model,
                                    const GRImage_struct* image);
 

@@ -1,5 +1,6 @@
 #include "frame/calls/rectangle_arguments.h"
 #include "gw/sample_matching.h"
+#include "patternmatching/interface/match_calls.h"
 #include "patternmatching/interface/match_report.h"
 #include "patternmatching/samples/samples.h"
 #include "patternmatching/second/search/match_samples.h"
@@ -38,16 +39,6 @@ Matches RefineMatchesFromOptions(const GRImage_struct* image, const GRImage_stru
   return RefineMatchesImpl(image, templateImage,
                            MatchSetup2FromOptions(OptionsOrDefault(options), advanced),
                            CandidatesOf(matches));
-}
-
-PatternMatchRecord* ReturnMatches(uint32_t id, Steps steps, int32_t* count,
-                                  FunctionRef<Matches()> find,
-                                  const char* name = __builtin_FUNCTION()) {
-  Matches matches;
-  const auto copy = [&] { return CopyToCaller<PatternMatchRecord>(matches = find()); };
-  PatternMatchRecord* records = CCallReturning(id, steps, copy, name);
-  SetIfGiven(count, records ? matches.size() : 0);
-  return records;
 }
 
 // The report stays empty if `find` throws.

@@ -1,0 +1,196 @@
+#include "patternmatching/colour/colour_candidates.h"
+
+#include "patternmatching/first/search/search.h"
+
+namespace PatternMatching::Colour {
+namespace {
+
+// Left, right, up and down, and the diagonals; each is followed by its opposite.
+constexpr Point_struct kDirections[] = {{-1, 0},  {1, 0}, {0, -1}, {0, 1},
+                                        {-1, -1}, {1, 1}, {1, -1}, {-1, 1}};
+
+struct Likeness {
+  double distance;
+  double ofDominant[2];  // the relative differences of the two largest bins
+};
+
+// The windows of the region, as one entry of the template sees them.
+class WindowJudge {
+ public:
+  WindowJudge(const WindowSearch& search, uint32_t strategy)
+      : entry(search.block.entries[search.sensitivity][strategy]),
+        window_(search.region, search.block.width, search.block.height, entry.sought.step) {}
+
+  Likeness At(Point_struct corner) {
+    ColorSpectrum seen = entry.sought.Of(window_.MoveTo(corner));
+    seen.Smooth();
+    Likeness likeness{entry.sought.DistanceTo(seen), {}};
+    for (int i = 0; i < std::min(entry.dominant.count, 2); ++i) {
+      const double own = entry.dominant.shares[i], other = seen.shares[entry.dominant.bins[i]];
+      likeness.ofDominant[i] = std::abs(own - other) / std::max(own, other);
+    }
+    return likeness;
+  }
+
+  const ColorFeatureEntry& entry;
+
+ private:
+  SlidingWindow window_;
+};
+
+bool AreWithin(Point_struct a, Point_struct b, int reachX, int reachY) {
+  return std::abs(a.x - b.x) <= reachX && std::abs(a.y - b.y) <= reachY;
+}
+
+bool Overlap(const ColorFeatureBlock& block, Point_struct a, Point_struct b) {
+  return AreWithin(a, b, block.width - 1, block.height - 1);
+}
+
+// A window that is much better than the first one that it overlaps takes its place, and one that is
+// much worse is dropped.
+void AddOrUpdate(const WindowSearch& search, const ColorCandidate& window, ColorCandidates& list) {
+  const auto rival = std::ranges::find_if(list, [&](const ColorCandidate& other) {
+    return Overlap(search.block, window.corner, other.corner);
+  });
+  if (rival != list.end()) {
+    const double ratio = double{window.colourScore} / rival->colourScore;
+    if (ratio > 1.5) *rival = window;
+    if (ratio > 1.5 || ratio <= 0.7) return;
+  }
+  const auto isNoWorse = [&](const ColorCandidate& c) {
+    return c.colourScore >= window.colourScore;
+  };
+  if (std::ssize(list) >= 500 + 25 * std::max<int64_t>(search.requested - 50, 0)) {
+    if (isNoWorse(list.back())) return;
+    list.pop_back();
+  }
+  list.insert(std::find_if(list.rbegin(), list.rend(), isNoWorse).base(), window);
+}
+
+ColorCandidates ScanColorWindows(const WindowSearch& search) {
+  WindowJudge judge(search, search.strategy);
+  const auto stops = [](int last, int step) {
+    std::vector<int> all;
+    for (int at = 0; at <= last; at += step) all.push_back(at);
+    all.push_back(last);
+    return all;
+  };
+  ColorCandidates list;
+  for (const int y : stops(search.last.y, judge.entry.scanStep.y)) {
+    for (const int x : stops(search.last.x, judge.entry.scanStep.x)) {
+      const auto [distance, ofDominant] = judge.At({x, y});
+      if (distance < 1.5 && ofDominant[0] < 0.8 && ofDominant[1] < 0.8)
+        AddOrUpdate(search, {{x, y}, float(std::trunc(ScoreOfDistance(distance)))}, list);
+    }
+  }
+  return list;
+}
+
+// Moves windows while their colours get more like the template's.
+class ClimbingPass {
+ public:
+  ClimbingPass(const WindowSearch& search, bool fine)
+      : search_(search),
+        row_(search.block.rows[search.strategy]),
+        fine_(fine),
+        judge_(search, fine ? 0 : 2) {}
+
+  ColorCandidates Run(ColorCandidates candidates) {
+    SortBy(&ColorCandidate::colourScore, candidates);
+    const int64_t limit = fine_ ? 5 * search_.requested + 5 : 10 * search_.requested;
+    for (ColorCandidate& candidate : candidates) {
+      if (std::ssize(done_) == limit) break;
+      if (IsTaken(candidate.corner)) continue;
+      Refine(candidate);
+      done_.push_back(candidate);
+    }
+    return std::move(done_);
+  }
+
+ private:
+  bool IsTaken(Point_struct corner) const {
+    const int reachX = int(0.8 * search_.block.width), reachY = int(0.8 * search_.block.height);
+    return std::ranges::any_of(done_, [&](const ColorCandidate& c) {
+      return AreWithin(corner, c.corner, reachX, reachY);
+    });
+  }
+
+  double DistanceAt(Point_struct corner) {
+    const Likeness likeness = judge_.At(corner);
+    lastDifference_ = likeness.ofDominant[0];
+    return likeness.distance;
+  }
+
+  void Refine(ColorCandidate& candidate) {
+    candidate.colourScore = float(ScoreOfDistance(DistanceAt(candidate.corner)));
+    if (candidate.colourScore <= 0) return;
+    float before;
+    do {
+      before = candidate.colourScore;
+      for (int direction = 0; direction < (fine_ ? 8 : 4); direction += 2) {
+        if (!Climb(candidate, kDirections[direction])) Climb(candidate, kDirections[direction + 1]);
+      }
+    } while (fine_ && candidate.colourScore > before && !wentTooFar_);
+  }
+
+  int StepAt(double score) const {
+    const int stage = score >= row_.high ? 0 : score > row_.mid ? 1 : 2;
+    return fine_ ? 1 << stage : (stage + 1) * judge_.entry.sought.step;
+  }
+
+  // Returns whether a step brought a gain.
+  bool Climb(ColorCandidate& candidate, Point_struct direction) {
+    const bool heedsDominant = search_.strategy == 1 || search_.strategy == 2;
+    const Point_struct start = candidate.corner;
+    const int step = StepAt(candidate.colourScore);
+    double distance = (1000.0 - candidate.colourScore) * 0.002;
+    bool gained = false, atEdge = false;
+    const auto advanced = [&](int at, int sense, int last) {
+      at += sense * step;
+      atEdge |= sense != 0 && (at < 1 || at >= last);
+      return std::clamp(at, 0, last);
+    };
+    while (!atEdge) {
+      const Point_struct next{advanced(candidate.corner.x, direction.x, search_.last.x),
+                              advanced(candidate.corner.y, direction.y, search_.last.y)};
+      const bool tooFar = !AreWithin(next, start, row_.farthestX, row_.farthestY);
+      wentTooFar_ |= tooFar;
+      if (tooFar || IsTaken(next)) break;
+      const double difference = lastDifference_, there = DistanceAt(next);
+      if (there > distance && (!heedsDominant || lastDifference_ >= difference)) break;
+      gained |= there < distance && (!heedsDominant || lastDifference_ <= difference);
+      if (!atEdge || there < distance) candidate.corner = next, distance = there;
+    }
+    candidate.colourScore = float(ScoreOfDistance(distance));
+    return gained;
+  }
+
+  const WindowSearch& search_;
+  const ColorSearchRow& row_;
+  bool fine_;
+  WindowJudge judge_;
+  ColorCandidates done_;
+  double lastDifference_ = 0;  // of the largest bin, in the window that was judged last
+  bool wentTooFar_ = false;    // for any candidate so far
+};
+
+}  // namespace
+
+void SortBy(float ColorCandidate::*score, ColorCandidates& candidates) {
+  std::vector<float> keys;
+  for (const ColorCandidate& candidate : candidates) keys.push_back(candidate.*score);
+  const ColorCandidates unsorted = candidates;
+  std::ranges::transform(IndexSortAscending(keys), candidates.rbegin(),
+                         [&](int index) { return unsorted[index]; });
+}
+
+ColorCandidates FindColorCandidates(const WindowSearch& search, bool toThePixel) {
+  ColorCandidates candidates = ClimbingPass(search, /*fine=*/false).Run(ScanColorWindows(search));
+  SortBy(&ColorCandidate::colourScore, candidates);
+  First::RemoveNearby(candidates, 3 * search.requested + 5, [&](const auto& a, const auto& b) {
+    return search.strategy != 1 && Overlap(search.block, a.corner, b.corner);
+  });
+  return toThePixel ? ClimbingPass(search, /*fine=*/true).Run(candidates) : candidates;
+}
+
+}  // namespace PatternMatching::Colour

@@ -1,0 +1,173 @@
+#include "gw.h"
+#include "patternmatching/colour/colour_search.h"
+#include "patternmatching/store/extra_info.h"
+#include "testing/checks.h"
+#include "testing/files.h"
+#include "testing/found_parts.h"
+
+using namespace PatternMatching;
+using namespace PatternMatching::Colour;
+
+namespace {
+
+// Round badges with an F, which is orange on those of `right` and turquoise on those of `wrong`.
+TestImage ColourTray(int width, int height, const std::vector<PartPose>& right,
+                     const std::vector<PartPose>& wrong = {}) {
+  const TestImage orange = TrayOfParts(width, height, right);
+  const TestImage turquoise = TrayOfParts(width, height, wrong);
+  return GeneratedImage<PixelRGB32>(width, height, [&](int x, int y) {
+    const auto holds = [&](const PartPose& p) { return std::hypot(x - p.x, y - p.y) < 32; };
+    if (std::ranges::none_of(right, holds) && std::ranges::none_of(wrong, holds))
+      return RGB_struct{60, 60, 60, 0};
+    const int a = PixelsOf<PixelU8>(orange)(x, y) - 50, b = PixelsOf<PixelU8>(turquoise)(x, y) - 50;
+    return RGB_struct{uint8_t(30 + b), uint8_t(40 + a * 3 / 4 + b * 5 / 4),
+                      uint8_t(110 + a * 9 / 10 - b / 3), 0};
+  });
+}
+
+TestImage Learnt(ColorPatternLearnOptions_struct options) {
+  TestImage pattern = ColourTray(57, 61, {{28, 30, 0}});
+  EXPECT_EQ(Outcome(ovraLearnColorPattern(pattern, &options)), kSuccess);
+  return pattern;
+}
+
+// A failure is thrown.
+First::Matches Find(const TestImage& image, const TestImage& pattern, uint32_t mode,
+                    uint32_t features, uint32_t strategy = 1) {
+  const ColorPatternMatchOptions_struct options{mode, features, 0,        1, nullptr, 0,
+                                                500,  1,        strategy, 6, 900};
+  int32_t count;
+  const CallerResult<PatternMatchRecord> found(
+      ovraMatchColorPattern(image, pattern, &options, nullptr, &count));
+  ThrowIfError(Outcome(found != nullptr));
+  return {found.get(), found.get() + count};
+}
+
+TEST(ColourPatterns, OnlyPartsOfTheRightColourScoreHigh) {
+  const TestFolder folder;
+  const TestImage pattern = Learnt({0, 0, 80, 0, nullptr, 0}), loaded;
+  ASSERT_TRUE(ovraWriteLumenoFile(pattern, folder / "a", nullptr) &&
+              ovraReadLumenoFile(loaded, folder / "a", nullptr, nullptr));
+  struct Case {
+    uint32_t mode, features;
+    double degrees, pixels;
+    size_t count;
+  };
+  for (const Case& c : {Case{1, 0, 0, 0.3, 2}, Case{1, 1, 0, 8, 2}, Case{1, 2, 0, 0.3, 4},
+                        Case{2, 0, 37, 0.7, 2}, Case{2, 0, 250, 0.7, 2}}) {
+    const std::vector<PartPose> right{{55.4, 52.2, c.degrees}, {190.7, 150.5, c.degrees}};
+    const TestImage tray =
+        ColourTray(250, 210, right, {{185, 55, c.degrees}, {60, 155, c.degrees}});
+    const First::Matches found = Find(tray, pattern, c.mode, c.features);
+    EXPECT_EQ(found.size(), c.count) << c.features << ", " << c.degrees;
+    for (const PartPose& part : right) {
+      EXPECT_TRUE(std::ranges::any_of(found,
+                                      [&](const PatternMatchRecord& match) {
+                                        return std::hypot(match.position.x - part.x,
+                                                          match.position.y - part.y) < c.pixels &&
+                                               std::abs(match.rotation - c.degrees) < 1.5;
+                                      }))
+          << c.features << ", " << c.degrees;
+    }
+    EXPECT_EQ(BitsOf(Find(tray, loaded, c.mode, c.features)), BitsOf(found));
+  }
+}
+
+TEST(ColourPatterns, TheBottomRightWindowIsScanned) {
+  const First::Matches found = Find(ColourTray(168, 180, {{139, 149, 0}}),
+                                    Learnt({1, 1, 80, 0, nullptr, 0}), 1, 1, /*strategy=*/4);
+  ASSERT_EQ(found.size(), 1);
+  EXPECT_EQ(found[0].score, 1000);
+}
+
+TEST(ColourPatterns, SlidingAndTurnedWindowsCountTheirPixels) {
+  const TestImage image = RandomImage<PixelHSL32>(200, 90);
+  BinnedRegion region(image, {5, 5, 200, 90}, 30, 80);
+  for (const int step : {1, 3}) {
+    SlidingWindow window(region, 41, 32, step);
+    for (const auto [x, y] :
+         {Point_struct{0, 0}, {3, 6}, {9, 3}, {6, 3}, {7, 3}, {150, 50}, {147, 53}})
+      EXPECT_EQ(window.MoveTo({x, y}), region.CountsOf({x, y, x + 41, y + 32}, step)) << x;
+  }
+  EXPECT_EQ(region.CountsOf(ComputeRotatedRectCorners({190, 80}, 21, 31, 0)),
+            region.CountsOf({180, 65, 195, 85}, 1));
+  const BinCounts turned = region.CountsOf(ComputeRotatedRectCorners({90, 40}, 41, 31, 1));
+  EXPECT_NEAR(std::reduce(turned.begin(), turned.end()), 41 * 31, 40);
+}
+
+TEST(ColourPatterns, AnIgnoredColourKeepsItsSaturationAtEverySensitivity) {
+  std::array<double, 58> spectrum{};
+  spectrum[2 * 5 + 1] = 1;
+  const ColorToIgnore_struct colour{58, spectrum.data()};
+  const auto learnt =
+      GetPatternTemplateDescriptors(Learnt({1, 1, 80, 2, &colour, 1})).colorTemplate;
+  for (const auto& [sensitivity, bin] : {std::pair(0, 3), {1, 5}, {2, 11}}) {
+    BinFlags expected{};
+    expected[bin] = expected[BinCountOf(sensitivity) - 1] = 1;
+    EXPECT_EQ(learnt->whole.entries[sensitivity][0].flags, expected);
+  }
+}
+
+TEST(ColourPatterns, RefusesWhatItCannotDo) {
+  const TestImage tray = ColourTray(80, 80, {}), colours = Learnt({1, 1, 80, 0, nullptr, 0});
+  const auto learn = [&](const TestImage& image, ColorPatternLearnOptions_struct options) {
+    return Outcome(ovraLearnColorPattern(image, &options));
+  };
+  const std::array<double, 58> tooLittle{0.99};
+  const ColorToIgnore_struct bad{58, tooLittle.data()};
+  EXPECT_EQ(learn(colours, {2, 1, 80, 0, nullptr, 0}), kColorMatchRotationWithoutShape);
+  EXPECT_EQ(learn(colours, {1, 1, 80, 0, &bad, 1}), kColorLearnBadIgnoredColors);
+  EXPECT_EQ(learn(tray, {1, 0, 80, 0, nullptr, 0}), kColorTemplateContrastTooLow);
+  EXPECT_EQ(learn(TestImage(OVRA_IMAGE_RGB32, 9, 9), {1, 1, 80, 1, nullptr, 0}),
+            kColorLearnNoColors);
+  EXPECT_EQ(learn(TestImage(OVRA_IMAGE_RGB32, 7, 9), {}), kColorTemplateTooSmall);
+  EXPECT_EQ(learn(TestImage(OVRA_IMAGE_U8, 9, 9), {}), kNotAColorImage);
+
+  EXPECT_EQ(StatusOf([&] { Find(tray, colours, 1, 0); }), kColorTemplateNoShapeFeatures);
+  EXPECT_EQ(StatusOf([&] { Find(tray, colours, 2, 0); }), kColorRotationNotLearned);
+  EXPECT_EQ(StatusOf([&] { Find(tray, colours, 1, 1, 0); }), kBadSearchStrategy);
+  EXPECT_EQ(StatusOf([&] { Find(ColourTray(40, 80, {}), colours, 1, 1); }), kNoPixels);
+  EXPECT_EQ(StatusOf([&] { Find(tray, tray, 1, 1); }), kNoColorTemplate);
+}
+
+TEST(ColourPatterns, TheHostLearnsAndMatchesWithSetups) {
+  const TestImage pattern = ColourTray(57, 61, {{28, 30, 0}});
+  HostArray<uint8_t> learnSetup, matchSetup;
+  HostError error;
+  int32_t count = 0;
+  std::vector<double> white(58);
+  white.back() = 1;
+  GW_SetupLearnColorPattern(learnSetup, 2, 0, 0, HostArray2D<double>(1, 58, white), 300, &error);
+  GW_LearnColorPattern(pattern.ref(), learnSetup, &error);
+  GW_SetupMatchColorPattern(matchSetup, 1, 0, 2, 0, 1, 10, 500, nullptr, &error);
+  GW_MatchColorPattern(ColourTray(120, 100, {{70, 50, 120}}).ref(), nullptr, pattern.ref(),
+                       matchSetup, 2, 900, nullptr, &count, &error);
+  EXPECT_EQ(error.Take(), kSuccess);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(learnSetup.elements().size(), 52 + 464);
+  EXPECT_EQ(matchSetup.elements().size(), 660);
+}
+
+TEST(ColourPatterns, DamagedTemplatesAreRefused) {
+  const TestImage pattern = Learnt({1, 1, 80, 0, nullptr, 0});
+  Descriptors parts = GetPatternTemplateDescriptors(pattern);
+  std::vector<uint8_t> sound(84'696);
+  Lumeno::StrPropertyExchangeSave save(sound);
+  ASSERT_EQ(ExchangeColorPatternTemplate(save, parts, nullptr, 0x71000), kSuccess);
+  ASSERT_EQ(save.Position(), sound.size());
+  constexpr size_t kEntry = 56 + 104;
+  for (const auto& [offset, value, expected] : {std::tuple<size_t, int32_t, Status>{8, 9, kSuccess},
+                                                {0, 0, kColorTemplateBadHueData},
+                                                {24, 62, kColorTemplateBadGeometry},
+                                                {48, 1, kDataEndEarly},
+                                                {kEntry + 8, 0, kColorTemplateBadSteps},
+                                                {kEntry + 256, 58, kColorTemplateBadSpectrum},
+                                                {kEntry + 1'268, 16, kColorTemplateBadSpectrum}}) {
+    std::vector<uint8_t> bytes = sound;
+    std::memcpy(&bytes[offset], &value, sizeof value);
+    Lumeno::StrPropertyExchangeLoad load(bytes);
+    EXPECT_EQ(ExchangeColorPatternTemplate(load, parts, pattern, 0x71000), expected) << offset;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,177 @@
+#include "geometry/points.h"
+#include "patternmatching/first/search/search.h"
+#include "patternmatching/samples/ring_scan.h"
+#include "platform/kernels/numbers.h"
+#include "platform/kernels/vector_sums.h"
+#include "platform/services/regions/angles.h"
+
+namespace PatternMatching::First {
+namespace {
+
+KERNEL int ComputeWindowRange(GreyPlane pixels) {
+  uint8_t least = 255, greatest = 0;
+  for (int y = 0; y < pixels.height; ++y) {
+    const uint8_t* row = pixels.row(y);
+    for (int x = 0; x < pixels.width; ++x)
+      least = std::min(least, row[x]), greatest = std::max(greatest, row[x]);
+  }
+  return std::max(greatest - least, 0);
+}
+
+class RotationMatcher {
+ public:
+  explicit RotationMatcher(const SampledSearch& search)
+      : search_(search),
+        set_(*search.learnt.rotation),
+        ring_{search.window, set_.ring, int(search.setup.leastContrast)} {
+    if (search.setup.hasRanges) ring_.shifts = search.setup.sectors;
+  }
+
+  Matches Run() const {
+    if (search_.setup.hasRanges && std::ranges::count(ring_.shifts, 0) == kRingSize) return {};
+    RingSearch scan = ring_;
+    if (scan.leastContrast == 0) scan.leastContrast = AutomaticContrast();
+    Candidates found = ring_.SearchNeighbourhoods(scan.Scan(search_.Budget(300)));
+    Rescore(found, {std::span(set_.regionValues).first(set_.regionCount), set_.regionSumOfSquares});
+    Thin(found, std::max<size_t>(2 * size_t(search_.requested), 20), /*keepsEquals=*/true);
+    for (Candidate& candidate : found) candidate = BestByProfile(candidate);
+    SortByScore(found);
+    Rescore(found, {std::span(set_.values).first(set_.count), set_.sumOfSquares});
+    Thin(found, search_.requested, /*keepsEquals=*/false);
+    search_.KeepReported(found, set_.sumOfSquares);
+
+    Matches matches;
+    for (const Candidate& candidate : found) {
+      const Pose pose = search_.setup.subpixel ? Refined(candidate) : PoseOf(candidate);
+      if (!search_.setup.Accepts(pose.degrees)) continue;
+      const PointFloat position = ToFloat(PixelCentre(search_.origin) + pose.middle);
+      matches.push_back(MatchAt(position, position, pose.degrees, candidate.score,
+                                search_.learnt.width, search_.learnt.height));
+    }
+    return matches;
+  }
+
+ private:
+  struct Pose {
+    PointDouble middle;  // the template's pixel (width / 2, height / 2)
+    double degrees;
+  };
+
+  // For the template at `origin`, turned about its point `pivot`.
+  Pose PoseAbout(PointDouble pivot, PointDouble origin, double degrees) const {
+    const PointDouble middle = PixelCentre({search_.learnt.width / 2, search_.learnt.height / 2});
+    return {origin + pivot + Turned(middle - pivot, degrees), degrees};
+  }
+  Pose PoseOf(const Candidate& found) const {
+    return PoseAbout(PixelCentre(set_.ring.centre), {found.x, found.y}, found.angle);
+  }
+
+  int AutomaticContrast() const {
+    const int64_t seen = ComputeWindowRange(search_.window), learnt = search_.learnt.greyRange;
+    return int(seen < learnt ? seen * set_.ring.valueRange / (3 * learnt)
+                             : set_.ring.valueRange / 2);
+  }
+
+  // 0 if more than an eighth of the samples lie outside.
+  int32_t ScoreAtSamples(const Candidate& at, const SampleValues& samples) const {
+    const GreyPlane window = search_.window;
+    const size_t count = samples.values.size();
+    std::array<uint16_t, kMostSamples> greys;
+    size_t outside = 0;
+    for (size_t i = 0; i < count; ++i) {
+      const Point_struct point = set_.points[int(at.angle)][i];
+      const int64_t x = int64_t(at.x) + point.x, y = int64_t(at.y) + point.y;
+      const bool inside = x >= 0 && y >= 0 && x < window.width && y < window.height;
+      greys[i] = inside ? window(int(x), int(y)) : 0;
+      outside += !inside;
+    }
+    return outside > count / 8 ? 0 : samples.ScoreOf(std::span(greys).first(count));
+  }
+
+  void Rescore(Candidates& candidates, const SampleValues& samples) const {
+    for (Candidate& candidate : candidates) candidate.score = ScoreAtSamples(candidate, samples);
+    std::erase_if(candidates, [](const Candidate& candidate) { return candidate.score <= 0; });
+    SortByScore(candidates);
+  }
+
+  void Thin(Candidates& candidates, size_t limit, bool keepsEquals) const {
+    using Placed = std::pair<Candidate, PointFloat>;
+    std::vector<Placed> placed;
+    for (const Candidate& c : candidates) placed.emplace_back(c, ToFloat(PoseOf(c).middle));
+    RemoveNearby(placed, limit, [&](const Placed& a, const Placed& b) {
+      return AreNeighbours(a.second, b.second) && !(keepsEquals && a.first.score == b.first.score);
+    });
+    candidates.clear();
+    for (const Placed& kept : placed) candidates.push_back(kept.first);
+  }
+
+  // Within a pixel and 5 degrees.
+  Candidate BestByProfile(const Candidate& start) const {
+    constexpr int kReach = 5;
+    const Point_struct first = ring_.FirstPosition(), last = ring_.LastPosition();
+    const int left = int(start.x) - 1, top = int(start.y) - 1;
+    Candidate best{.score = kLowest<double>};
+    for (int x = std::max(left, first.x); x <= std::min(left + 2, last.x); ++x) {
+      for (int y = std::max(top, first.y); y <= std::min(top + 2, last.y); ++y) {
+        const RingProfile profile = set_.ProfileAt(search_.window, {x, y});
+        for (int turn = -kReach; turn <= kReach; ++turn) {
+          const int degrees = (int(start.angle) + turn + kDegrees) % kDegrees;
+          const auto score =
+              double(profile.factor *
+                     DotProductI16To64(profile.values, std::span(set_.profile).subspan(degrees)));
+          if (score > best.score) best = {float(x), float(y), score, double(degrees)};
+        }
+      }
+    }
+    return best;
+  }
+
+  // By the phases of the ring's harmonic and of the square about it, unless they lead too far.
+  Pose Refined(const Candidate& found) const {
+    constexpr double kTooFar = 2;  // pixels and degrees
+    const int x = int(found.x), y = int(found.y), degrees = int(found.angle);
+    const Phasor harmonic = Coefficient<int16_t>(set_.ProfileAt(search_.window, {x, y}).values,
+                                                 set_.harmonicTable.data());
+    const double turn =
+        -ToDegrees(harmonic.AngleFrom(set_.angleReference[degrees])) / set_.harmonic;
+
+    const RotatedPhaseTables& phase = set_.refinement;
+    const EllipseWindow& window = phase.last.window;
+    const int radius = set_.ring.radius, frequency = phase.frequencies[degrees];
+    const auto [cx, cy] = set_.ring.centre;
+    // The tables turn about a point half a pixel above and left of the ring's centre.
+    const PointDouble toPivot{-0.5, -0.5}, expected = Turned(toPivot, degrees) - toPivot;
+    const int left = std::clamp(x + cx - radius + RoundHalfAway(expected.x), 0,
+                                search_.window.width - window.width);
+    const int top = std::clamp(y + cy - radius + RoundHalfAway(expected.y), 0,
+                               search_.window.height - window.height);
+    const PointDouble shift = window.ShiftOf(
+        search_.window.part(left, top, window.width, window.height), frequency,
+        window.TablesAt(frequency), {phase.referenceX[degrees], phase.referenceY[degrees]});
+    if (!(std::abs(shift.x) < kTooFar && std::abs(shift.y) < kTooFar && std::abs(turn) < kTooFar))
+      return PoseOf(found);
+    const double refined = WithinOneTurn(degrees + turn);
+    return PoseAbout(PixelCentre({cx, cy}) + toPivot,
+                     PixelCentre({left + radius - cx, top + radius - cy}) + shift,
+                     float(refined) < kDegrees ? refined : 0);
+  }
+
+  const SampledSearch& search_;
+  const RotationRingSet& set_;
+  RingSearch ring_;
+};
+
+}  // namespace
+
+PointDouble Turned(PointDouble offset, double degrees) {
+  const double radians = degrees * kDecimalRadiansPerDegree;
+  const double sine = std::sin(radians), cosine = std::cos(radians);
+  return {offset.x * cosine + offset.y * sine, offset.y * cosine - offset.x * sine};
+}
+
+Matches MatchRotationInvariant(const SampledSearch& search) {
+  ThrowUnless(search.learnt.rotation != nullptr, kRotationNotLearned);
+  return RotationMatcher(search).Run();
+}
+
+}  // namespace PatternMatching::First

@@ -1,0 +1,69 @@
+// Finding a first-generation template in 8-bit pixels. Failures are thrown.
+#pragma once
+
+#include "patternmatching/candidates/candidate.h"
+#include "patternmatching/first/learn/sampled_template.h"
+#include "patternmatching/first/search/setup.h"
+
+namespace PatternMatching::First {
+
+using Matches = std::vector<PatternMatchRecord>;
+
+struct SampledSearch {
+  GreyPlane window;
+  Point_struct origin;  // of the window in its image
+  const SampledPatternTemplate& learnt;
+  const MatchSetup& setup;  // a valid one
+  int32_t requested;        // at least 1
+  float minimumScore;       // 0 to 1000
+  int32_t matchFactor = 0;  // per cent more candidates
+
+  // The best first.
+  Matches Run() const;
+
+  // The candidates that a stage keeps.
+  size_t Budget(size_t atLeast) const;
+  // Drops what is too weak or too many. Their scores become 0 to 1000.
+  void KeepReported(Candidates& candidates, int32_t perfectScore) const;
+};
+
+// The two modes of Run. Their candidates have the position of the template's top left pixel in the
+// window, and whole scores.
+Matches MatchShiftInvariant(const SampledSearch& search);
+Matches MatchRotationInvariant(const SampledSearch& search);
+
+// Counter-clockwise on the screen.
+PointDouble Turned(PointDouble offset, double degrees);
+
+inline bool AreNeighbours(PointFloat a, PointFloat b) {
+  constexpr double kLeastDistance = 20;
+  const double dx = a.x - b.x, dy = a.y - b.y;
+  return dx * dx + dy * dy < kLeastDistance * kLeastDistance;
+}
+
+// Keeps the first `limit` of those that are no neighbours of one kept before them.
+template <class T, class AreNear>
+void RemoveNearby(std::vector<T>& list, size_t limit, const AreNear& areNear) {
+  std::vector<T> kept;
+  for (const T& next : list) {
+    if (kept.size() == limit) break;
+    if (std::ranges::none_of(kept, [&](const T& before) { return areNear(before, next); }))
+      kept.push_back(next);
+  }
+  list = std::move(kept);
+}
+
+// `centre` is that of the outline.
+PatternMatchRecord MatchAt(PointFloat position, PointFloat centre, double degrees, double score,
+                           int width, int height);
+
+// The part of the image that the four edges (left, top, right, bottom; in either order) enclose. It
+// is the whole image if that has no pixels, or for any other number of edges.
+RectBounds ClipOptionalRectangle(std::span<const int32_t> edges, const ImageInfo* image);
+
+// `setup` is empty for the defaults, or the bytes of a MatchSetup.
+Matches MatchPatternImpl(const GRImage_struct* image, std::span<const int32_t> rectangle,
+                         const GRImage_struct* templateImage, std::span<const uint8_t> setup,
+                         int32_t requested, int32_t matchFactor, float minimumScore);
+
+}  // namespace PatternMatching::First

@@ -1,0 +1,48 @@
+#include "patternmatching/first/search/setup.h"
+
+#include "patternmatching/samples/samples.h"
+#include "platform/kernels/numbers.h"
+
+namespace PatternMatching::First {
+
+static void AddRange(MatchSetup& setup, RotationAngleRange range) {
+  constexpr int kTurn = 360, kSector = kTurn / kRingSize;
+  int64_t low = Saturate<int32_t>(range.lower), high = Saturate<int32_t>(range.upper);
+  ThrowUnless(!std::isunordered(range.lower, range.upper) && std::abs(high - low) <= kTurn,
+              kBadAngleRange);
+  const int64_t turns = high < 0 ? DivideRoundingUp(-high, kTurn) : -((high - 1) / kTurn);
+  low += turns * kTurn, high += turns * kTurn;
+  const bool throughZero = low < 0;
+  if (throughZero) low += kTurn;
+  setup.ranges[setup.rangeCount++] = {float(low), float(high)};
+  for (int sector = 0; sector < kRingSize; ++sector) {
+    const bool fromLow = sector >= low / kSector - throughZero, toHigh = sector <= high / kSector;
+    setup.sectors[sector] |= throughZero ? fromLow || toHigh : fromLow && toHigh;
+  }
+}
+
+bool MatchSetup::IsValid() const {
+  return IsMatchMode(mode) && leastContrast <= 255 && subpixel <= 1 && hasRanges <= 1 &&
+         uint32_t(rangeCount) <= ranges.size();
+}
+
+bool MatchSetup::Accepts(double degrees) const {
+  const auto holds = [&](RotationAngleRange range) {
+    const bool fromLow = degrees >= range.lower, toHigh = degrees <= range.upper;
+    return range.lower < range.upper ? fromLow && toHigh : fromLow || toHigh;
+  };
+  return !hasRanges || std::ranges::any_of(std::span(ranges).first(rangeCount), holds);
+}
+
+MatchSetup SetupMatchPatternImpl(uint32_t mode, int32_t leastContrast, int32_t subpixel,
+                                 std::span<const RotationAngleRange> ranges) {
+  ValidateMatchMode(mode);
+  MatchSetup setup{mode, uint32_t(std::clamp(leastContrast, 0, 255)), subpixel == 1,
+                   !ranges.empty()};
+  ThrowUnless(ranges.size() <= setup.ranges.size(), kTooManyAngleRanges);
+  setup.sectors.fill(ranges.empty());
+  for (const RotationAngleRange range : ranges) AddRange(setup, range);
+  return setup;
+}
+
+}  // namespace PatternMatching::First

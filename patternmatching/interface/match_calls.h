@@ -1,0 +1,21 @@
+#pragma once
+
+#include <vector>
+
+#include "frame/calls/export.h"
+#include "ovra/match_records.h"
+
+namespace PatternMatching {
+
+// The frame of a C function that returns match records. `count` may be null.
+inline PatternMatchRecord* ReturnMatches(uint32_t id, Steps steps, int32_t* count,
+                                         FunctionRef<std::vector<PatternMatchRecord>()> find,
+                                         const char* name = __builtin_FUNCTION()) {
+  std::vector<PatternMatchRecord> matches;
+  const auto copy = [&] { return CopyToCaller<PatternMatchRecord>(matches = find()); };
+  PatternMatchRecord* records = CCallReturning(id, steps, copy, name);
+  SetIfGiven(count, records ? matches.size() : 0);
+  return records;
+}
+
+}  // namespace PatternMatching
