@@ -37,7 +37,7 @@ DataSet HalvesOfTheAlphabet() {
   DataSet set = Letters(8000);
   set.name = "halves";
   for (LabelledVectors* samples : {&set.training, &set.trial}) {
-    for (LabelledVector& sample : *samples) sample.label = sample.label < "N" ? "A" : "N";
+    for (LabelledVector& sample : *samples) sample.label[0] = sample.label < "N" ? 'A' : 'N';
   }
   return set;
 }
