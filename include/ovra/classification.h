@@ -125,7 +125,8 @@ OVRA_API int ovraWriteClassifierFile(ClassificationSessionHandle* session, const
 typedef enum ReadClassifierFileMode_enum {
   OVRA_CLASSIFIER_READ_ALL = 0, /* replaces the session, whatever its kind */
   /* These two need a file of the session's kind that is not classify-only, and discard the
-   * training. Samples are added as they were measured, whatever the session's options. */
+   * training. Samples are added as they were measured, whatever the session's options; only the
+   * training images of a texture are cut anew. */
   OVRA_CLASSIFIER_READ_SAMPLES = 1,
   OVRA_CLASSIFIER_READ_OPTIONS = 2
 } ReadClassifierFileMode_enum;

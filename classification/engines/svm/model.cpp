@@ -1,12 +1,12 @@
 #include "classification/engines/svm/model.h"
 
+#include "classification/engines/colour_features.h"
+
 namespace Classification {
 namespace {
 
-constexpr double kFullBin = 65535;
-
 KERNEL void NormaliseColours(Features features, double* out) {
-  for (size_t i = 0; i < features.size(); ++i) out[i] = features[i] / kFullBin;
+  for (size_t i = 0; i < features.size(); ++i) out[i] = features[i] / kFullColourBin;
 }
 
 }  // namespace

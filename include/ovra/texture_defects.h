@@ -1,0 +1,38 @@
+/* Finding flaws in a textured surface with a session of the type OVRA_CLASSIFIER_TEXTURE_DEFECT.
+ *
+ * ovraAddClassifierSample cuts an image, or a rectangle of it, into windows, and each becomes a
+ * sample with the features of ovra/texture.h. The class name begins with "texture" or "defect", in
+ * either case. Good texture alone is enough for a one-class machine. */
+#pragma once
+
+#include "ovra/classification.h"
+#include "ovra/texture.h"
+
+OVRA_BEGIN
+
+/* With `set` 0 this fills the three records, writes as many bands as `*bandCount` makes room for at
+ * `*bands`, and then sets `*bandCount` to the number that the session has. Otherwise it stores the
+ * options, and the training images are cut anew when they are next needed; only the bands are
+ * checked before that. Each may be named once. Without any, the first training image chooses among
+ * the six with a high pass. `bands` and `bandCount` may be NULL. */
+OVRA_API int ovraClassificationTextureDefectOptions(ClassificationSessionHandle* session,
+                                                    WindowOptions_struct* windowOptions,
+                                                    WaveletOptions_struct* waveletOptions,
+                                                    int32_t** bands, int32_t* bandCount,
+                                                    CooccurrenceOptions_struct* cooccurrenceOptions,
+                                                    uint8_t set);
+
+/* Makes a U8 map of the source's size: `defectValue` (0 means 1) for defects, and else 0. The
+ * destination is U8, I16 or U16 and may be the source. The region is NULL or one closed contour.
+ *
+ * A window is a defect when its class begins with "d" or "u" ("Unknown"), in either case, and its
+ * identification score exceeds `minimumScore`, 0 to 1000. Windows lie `coarseStep` apart, at most
+ * their size; 0 lays them side by side. A smaller `fineStep` other than 0 looks again in and around
+ * the defects, at that step. The wavelets wrap around, so a few pixels at the edges of the image
+ * see the opposite edge. */
+OVRA_API int ovraDetectTextureDefect(ClassificationSessionHandle* session,
+                                     GRImage_struct* destination, const GRImage_struct* source,
+                                     const ROI_struct* roi, int32_t coarseStep, int32_t fineStep,
+                                     uint8_t defectValue, double minimumScore);
+
+OVRA_END
