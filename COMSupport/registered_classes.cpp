@@ -9,6 +9,7 @@
 #include "geometricmatching/sets/template_set.h"
 #include "io/browser/browser.h"
 #include "patternmatching/golden/golden.h"
+#include "ocr/session/extra_info.h"
 #include "patternmatching/store/extra_info.h"
 #include "patternmatching/store/parameters.h"
 #include "threshold/defectmap/score_map.h"
@@ -37,6 +38,7 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<CalibrationExtraInfo>(),
       ClassOf<CalibrationExtraInfo2>(),
       ClassOf<BrowserExtraInfo>(),
+      ClassOf<Ocr::COCRSessionExtraInfo>(),
       ClassOf<FlatFieldCorrectionExtraInfo>(),
       ClassOf<ScoreMapExtraInfo>(),
       ClassOf<AIMGradingExtraInfo>(),

@@ -43,6 +43,7 @@
 #include "gw/measurements.h"
 #include "gw/morphology.h"
 #include "gw/obsolete.h"
+#include "gw/ocr.h"
 #include "gw/overlays.h"
 #include "gw/palettes.h"
 #include "gw/particle_classifier.h"

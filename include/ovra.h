@@ -60,6 +60,7 @@
 #include "ovra/measurements.h"
 #include "ovra/morphology.h"
 #include "ovra/movies.h"
+#include "ovra/ocr.h"
 #include "ovra/overlays.h"
 #include "ovra/palettes.h"
 #include "ovra/particle_classifier.h"

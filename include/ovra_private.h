@@ -19,6 +19,7 @@
 #include "private/lines.h"
 #include "private/measurements.h"
 #include "private/movies.h"
+#include "private/ocr.h"
 #include "private/particles.h"
 #include "private/process.h"
 #include "private/sample_matching.h"

@@ -1,0 +1,127 @@
+#include "ocr/reading/page.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "geometry/points.h"
+#include "geometry/sampling/tetragon.h"
+#include "ocr/segmentation/strategies.h"
+#include "ovra/transforms.h"
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/angles.h"
+#include "platform/services/regions/rectangles.h"
+
+namespace Ocr {
+namespace {
+
+// The pixels that sampling between the corners reads.
+RectBounds BoundsAround(const std::array<PointFloat, 4>& corners, GreyPlane pixels) {
+  const auto [left, right] = std::ranges::minmax(corners, {}, &PointFloat::x);
+  const auto [top, bottom] = std::ranges::minmax(corners, {}, &PointFloat::y);
+  return Intersection({0, 0, pixels.width, pixels.height},
+                      {Saturate<int32_t>(left.x - 1), Saturate<int32_t>(top.y - 1),
+                       Saturate<int32_t>(right.x + 3), Saturate<int32_t>(bottom.y + 3)});
+}
+
+LineFrame FrameOf(const TextObject& object) {
+  const PointDouble corner = ToDouble(object.corners[0]),
+                    edge = ToDouble(object.corners[1]) - corner;
+  return {corner, -std::atan2(edge.y, edge.x) * kDecimalDegreesPerRadian};
+}
+
+}  // namespace
+
+Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* thresholded)
+    : region_(region), settings_(settings), thresholded_(thresholded), paper_(PaperOf(settings)) {
+  const GRImage_struct* image = region.image();
+  if (thresholded && thresholded != image) ThrowIfError(ResizeImage(thresholded, 0, 0));
+  ThrowUnless(IsInteger(image->type) || IsOneOf<PixelRGB32, PixelHSL32>(image->type),
+              kTypeNotSupported);
+  if (!HasPixels(image)) return;
+
+  ThresholdSettings read = settings;
+  GreyPlane pixels, greys;
+  if (settings.strategy == OVRA_OCR_GLOBAL) {
+    pixels = region.Greys(NewPicture(), paper_);
+    if (pixels.empty()) return;
+  } else {
+    const bool local = settings.strategy == OVRA_OCR_LOCAL;
+    if (local) paper_ = settings.local.objectType == 1 ? 255 : 0;
+    const GRImage_struct* source = StrategySource();
+    if (!HasPixels(source)) return;
+    GRImage_struct* binary = NewPicture();
+    read = ApplyStrategy(settings, source, binary);
+    pixels = PixelsOf<PixelU8>(binary);
+    paper_ = PaperOf(read);
+    if (local && settings.readLines && settings.shortestCut)
+      greys = region.Greys(NewPicture(), paper_);
+  }
+
+  Ink ink(pixels, read);
+  if (thresholded) DrawInkMask(ink, mask_ = NewPicture());
+  if (settings.rejectBorder || settings.erosions > 0) {
+    GRImage_struct* cleaned = NewPicture();
+    RemoveRejectedParticles(ink, read, cleaned);
+    ink = ink.Over(PixelsOf<PixelU8>(cleaned));
+  }
+  whole_ = {ink, pixels, greys, std::nullopt};
+}
+
+// Colours for the colour strategy; the local one takes 16 bits as they are, unless they are turned.
+const GRImage_struct* Page::StrategySource() {
+  const uint32_t type = region_.image()->type;
+  const bool keepsType =
+      IsColour(type) ? settings_.strategy == OVRA_OCR_COLOR : region_.IsUpright();
+  GRImage_struct* source = NewPicture();
+  region_.Extract(source, keepsType ? type : uint32_t{OVRA_IMAGE_U8}, paper_);
+  return source;
+}
+
+GreyPlane Page::Straightened(GreyPlane pixels, const TextObject& object, bool particlesOnly) {
+  const RectBounds around = BoundsAround(object.corners, pixels);
+  const AutoGRImage part(OVRA_IMAGE_U8, around.right - around.left, around.bottom - around.top);
+  ThrowIfError(FillImage(part, &paper_));
+  const auto out = WritablePixelsOf<PixelU8>(part);
+  for (const RectBounds& copied :
+       particlesOnly ? std::span(object.particles) : std::span(&around, 1)) {
+    const auto [left, top, right, bottom] = Intersection(copied, around);
+    for (int y = top; y < bottom; ++y)
+      std::copy_n(&pixels(left, y), right - left, &out(left - around.left, y - around.top));
+  }
+  std::array<PointFloat, 4> corners = object.corners;
+  for (PointFloat& corner : corners)
+    corner = {corner.x - float(around.left), corner.y - float(around.top)};
+  GRImage_struct* line = NewPicture();
+  ExtractTetragonImpl(part, line, nullptr, corners,
+                      {.interpolation = 1, .width = 0, .height = 0, .fill = float(paper_)});
+  return PixelsOf<PixelU8>(line);
+}
+
+std::vector<Line> Page::FindLines() {
+  const Ink& ink = whole_->ink;
+  std::vector<Line> lines;
+  if (!ink.blank()) {
+    const AutoGRImage mask(OVRA_IMAGE_U8);
+    DrawInkMask(ink, mask);
+    for (const TextObject& object : FindTextObjectRegions(mask, settings_)) {
+      const GreyPlane pixels = Straightened(ink.pixels(), object, /*particlesOnly=*/true);
+      const GreyPlane greys =
+          whole_->greys.empty() ? GreyPlane() : Straightened(whole_->greys, object, false);
+      lines.push_back({ink.Over(pixels, int(object.corners[0].x)), pixels, greys, FrameOf(object)});
+    }
+  }
+  if (lines.empty()) lines.push_back({ink, ink.pixels(), whole_->greys, LineFrame{}});
+  return lines;
+}
+
+void Page::PaintCharacter(const Box& box, GreyRange range) {
+  if (mask_)
+    PaintRange(Within(whole_->ink.pixels(), box), range,
+               Within(WritablePixelsOf<PixelU8>(mask_), box));
+}
+
+void Page::ShowThresholds() const {
+  if (mask_) region_.MapBack(mask_, thresholded_);
+}
+
+}  // namespace Ocr

@@ -1,0 +1,54 @@
+// The pixels of a region as reading, training and verification all see them: upright, U8,
+// thresholded, cleaned and cut into lines. Failures are thrown.
+#pragma once
+
+#include <list>
+
+#include "ocr/reading/text_region.h"
+#include "ocr/segmentation/ink.h"
+#include "ocr/segmentation/text_lines.h"
+#include "platform/services/images/scratch_image.h"
+
+namespace Ocr {
+
+struct Line {
+  Ink ink;
+  GreyPlane samples;  // what training keeps
+  GreyPlane greys;    // what a strategy has thresholded, if the shortest cut needs it
+  OptionalLine frame;
+};
+
+// All that it hands out lives as long as it does, and as the region's image.
+class Page {
+ public:
+  // `thresholded` may be null; see ShowThresholds.
+  Page(const TextRegion& region, const Settings& settings, GRImage_struct* thresholded);
+
+  bool empty() const { return !whole_; }
+  // The rest is for a page that is not empty.
+  const Line& whole() const { return *whole_; }
+  bool dark() const { return paper_ != 0; }
+
+  // From top to bottom; the whole page as one line where none can be made out.
+  std::vector<Line> FindLines();
+
+  // Marks a character of the whole page by its own range.
+  void PaintCharacter(const Box& box, GreyRange range);
+  // Gives the caller's image, if there is one, the ink. That may be the region's image, so this
+  // comes last.
+  void ShowThresholds() const;
+
+ private:
+  GRImage_struct* NewPicture() { return pictures_.emplace_back(OVRA_IMAGE_U8); }
+  const GRImage_struct* StrategySource();
+  GreyPlane Straightened(GreyPlane pixels, const TextObject& object, bool particlesOnly);
+
+  const TextRegion& region_;
+  const Settings& settings_;
+  GRImage_struct *thresholded_, *mask_ = nullptr;
+  std::list<AutoGRImage> pictures_;
+  uint8_t paper_;
+  std::optional<Line> whole_;
+};
+
+}  // namespace Ocr

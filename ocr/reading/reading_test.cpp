@@ -1,0 +1,386 @@
+#include <thread>
+
+#include "ovra/errors.h"
+#include "private/ocr.h"
+#include "testing/checks.h"
+#include "testing/print_scenes.h"
+#include "testing/regions.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::Ge;
+using testing::Le;
+
+// Black boxes on white.
+TestImage Boxes(int width, int height, std::initializer_list<RectBounds> boxes) {
+  return GeneratedImage<PixelU8>(width, height, [&](int x, int y) {
+    const auto holds = [&](const RectBounds& b) {
+      return x >= b.left && x < b.right && y >= b.top && y < b.bottom;
+    };
+    return std::ranges::any_of(boxes, holds) ? 0 : 255;
+  });
+}
+
+std::vector<std::array<int, 4>> BoxesOf(const TextReadReport4& report) {
+  std::vector<std::array<int, 4>> boxes;
+  for (const CharReadReport3& c : std::span(report.characters, report.count))
+    boxes.push_back({c.left, c.top, c.left + c.width, c.top + c.height});
+  return boxes;
+}
+
+TEST(ReadText, ReadsOtherSizesUnderEveryComparisonAndThreshold) {
+  TextReader reader = TrainedOnDots();
+  reader.read->acceptanceLevel = 600;
+  PrintScene scene{.text = "K4T2EAC73", .height = 28, .noise = 6, .blur = 0.5};
+  for (const bool dark : {true, false}) {
+    const PrintPicture picture = DrawPrint(scene);
+    for (uint32_t i = 0; i < 12; ++i) {
+      reader.read->featureMode = i % 3;
+      reader.read->compareVariant = i % 2;
+      reader.threshold.mode = i % 4;
+      reader.threshold.dualThreshold = i >= 4 && i < 8;
+      reader.threshold.histogramTails =
+          reader.threshold.dualThreshold || i % 4 == OVRA_OCR_NONLINEAR;
+      reader.threshold.darkCharacters = dark;
+      reader.threshold.lower = i % 4 == OVRA_OCR_FIXED && !dark ? 125 : 0;
+      reader.threshold.upper = i % 4 == OVRA_OCR_FIXED && dark ? 125 : 255;
+      EXPECT_EQ(reader.Text(picture), scene.text) << "case " << i << ", dark " << dark;
+    }
+    std::swap(scene.ink, scene.paper);
+  }
+}
+
+TEST(ReadText, ReadsAndPlacesTurnedAndBentLinesUnderEveryStrategy) {
+  const std::pair<double, double> poses[] = {{0, 0}, {33, 0}, {180, 0}, {-100, 0}, {70, 70}};
+  TextReader trained = TrainedOnDots();
+  for (const uint32_t strategy : {OVRA_OCR_GLOBAL, OVRA_OCR_LOCAL, OVRA_OCR_COLOR}) {
+    for (const auto& [degrees, radius] : poses) {
+      SCOPED_TRACE(testing::Message() << strategy << ", " << degrees);
+      const double lastLight = strategy == OVRA_OCR_LOCAL ? 0.5 : 1;
+      PrintPicture picture =
+          DrawPrint({.text = "A2KE", .degrees = degrees, .radius = radius, .lastLight = lastLight});
+      TextReader fresh;
+      for (TextReader* reader : {&trained, &fresh}) {
+        if (strategy == OVRA_OCR_COLOR) reader->SelectRed();
+        reader->threshold.strategy = strategy;
+      }
+      if (strategy == OVRA_OCR_COLOR) picture.image = InRedOnGreen(picture.image);
+      const auto report = trained.Read(picture.image, picture.region);
+      EXPECT_STREQ(report->text, "A2KE");
+      EXPECT_LT(WorstCentreDistance(report->outlines, picture), 2);
+      ASSERT_TRUE(fresh.Train(picture, "wxyz"));
+      EXPECT_EQ(fresh.Text(picture), "wxyz");
+    }
+  }
+}
+
+TEST(ReadText, TakesDeepAndColourImages) {
+  TextReader reader = TrainedOnDots();
+  for (const double degrees : {0, 20}) {
+    const PrintPicture picture = DrawPrint({.text = "C47", .degrees = degrees});
+    const auto greys = PixelsOf<PixelU8>(picture.image);
+    const TestImage deep = GeneratedImage<PixelU16>(
+        greys.width, greys.height, [&](int x, int y) { return greys(x, y) * 256; });
+    const TestImage rgb = GeneratedImage<PixelRGB32>(greys.width, greys.height, [&](int x, int y) {
+      return RGB_struct{greys(x, y), greys(x, y), 90, 0};
+    });
+    for (const uint32_t strategy : {OVRA_OCR_GLOBAL, OVRA_OCR_LOCAL}) {
+      reader.threshold.strategy = strategy;
+      EXPECT_STREQ(reader.Read(deep, picture.region)->text, "C47");
+      EXPECT_STREQ(reader.Read(rgb, picture.region)->text, "C47");
+    }
+  }
+}
+
+TEST(ReadText, ReadsTiltedLinesWithSpacesAndSeparators) {
+  TextReader reader = TrainedOnDots();
+  reader.spacing.readLines = true;
+  reader.spacing.spaceGap = 15;
+  for (const double degrees : {-8, 5, 130}) {
+    const PrintPicture picture =
+        DrawPrint({.text = "AC 234K\nKEA7T32\n4E3C 2A", .degrees = degrees});
+    const auto report = reader.Read(picture.image, degrees > 20 ? picture.region.get() : nullptr);
+    EXPECT_STREQ(report->text, "AC 234K\r\nKEA7T32\r\n4E3C 2A") << degrees;
+    EXPECT_EQ(report->lineCount, 3u);
+    EXPECT_LT(WorstCentreDistance(report->outlines, picture), 2.5) << degrees;
+  }
+}
+
+TEST(ReadText, KeepsTheBestLines) {
+  TextReader reader;
+  reader.spacing.readLines = true;
+  reader.spacing.lineSeparator = OVRA_OCR_LF;
+  ASSERT_TRUE(reader.Train(DrawPrint({"AC\n23"}), "AC\n23"));
+  const TestImage label = DrawPrint({"32\nKK\nCA"}).image;
+  EXPECT_STREQ(reader.Read(label, nullptr)->text, "32\n??\nCA");
+  const auto best = reader.Read(label, nullptr, 2);
+  EXPECT_STREQ(best->text, "32\nCA");
+  EXPECT_EQ(best->lineCount, 2u);
+}
+
+TEST(ReadText, CutsBySpacingSettings) {
+  using List = std::vector<std::array<int, 4>>;
+  // Two bars a column apart, a bar with a dot three rows above it, and two tall ones with a bridge.
+  const TestImage image = Boxes(60, 30,
+                                {{2, 10, 6, 20},
+                                 {7, 10, 11, 20},
+                                 {15, 4, 19, 7},
+                                 {15, 10, 19, 20},
+                                 {25, 10, 39, 26},
+                                 {39, 12, 40, 13},
+                                 {40, 10, 50, 26}});
+  const std::array<int, 4> pair{2, 10, 11, 20}, dotted{15, 4, 19, 20}, bridged{25, 10, 50, 26};
+  const std::pair<void (*)(CharSpacingOptions2&), List> cases[] = {
+      {[](auto&) {}, {pair, dotted, bridged}},
+      {[](auto& s) { s.maxHorizontalGap = s.minSpacing = 0; },
+       {{2, 10, 6, 20}, {7, 10, 11, 20}, dotted, bridged}},
+      {[](auto& s) { s.maxVerticalGap = 2; }, {pair, {15, 10, 19, 20}, bridged}},
+      {[](auto& s) { s.maxVerticalGap = 3; }, {pair, dotted, bridged}},
+      {[](auto& s) { s.minWidth = 5; }, {pair, bridged}},
+      {[](auto& s) { s.minHeight = 11; }, {dotted, bridged}},
+      {[](auto& s) { s.minSize = 53, s.maxSize = 80; }, {pair}},
+      {[](auto& s) { s.maxHeight = 10; }, {pair, {15, 10, 19, 20}, {25, 10, 50, 20}}},
+      {[](auto& s) { s.maxWidth = 17; }, {pair, dotted, {25, 10, 42, 26}, {43, 10, 50, 26}}},
+      {[](auto& s) { s.maxWidth = 17, s.cutAtWeakestColumn = true; },
+       {pair, dotted, {25, 10, 40, 26}, {41, 10, 50, 26}}},
+      {[](auto& s) { s.minSpacing = INT32_MAX; }, {pair}},
+  };
+  for (const auto& [change, expected] : cases) {
+    TextReader reader;
+    change(reader.spacing);
+    EXPECT_EQ(BoxesOf(*reader.Read(image, nullptr)), expected);
+  }
+}
+
+TEST(ReadText, RemovesBorderAndSmallParticles) {
+  const TestImage image = Boxes(50, 30, {{0, 5, 6, 25}, {12, 5, 14, 25}, {22, 5, 32, 25}});
+  TextReader reader;
+  reader.threshold.rejectBorder = true;
+  EXPECT_EQ(reader.Read(image, nullptr)->count, 2u);
+  reader.threshold.erosions = 1;
+  EXPECT_THAT(BoxesOf(*reader.Read(image, nullptr)), ElementsAre(std::array{22, 5, 32, 25}));
+}
+
+TEST(ReadText, ComputesThresholdsByBlocks) {
+  // Bars of half the paper's level, which falls in steps of 40.
+  const TestImage image = GeneratedImage<PixelU8>(81, 20, [](int x, int) {
+    const int paper = 240 - 40 * std::min(x / 20, 3);
+    return x % 20 >= 8 && x % 20 < 12 ? paper / 2 : paper;
+  });
+  TextReader reader;
+  reader.threshold.mode = OVRA_OCR_LINEAR;
+  const auto report = reader.Read(image, nullptr);
+  ASSERT_EQ(report->count, 4u);
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(report->characters[i].upperThreshold, 168u - 28 * i);
+  EXPECT_EQ(reader.Read(image, RegionOf({{OVRA_CONTOUR_RECT, {6, 0, 14, 4}}}))->count, 0u);
+  reader.threshold.mode = OVRA_OCR_NONLINEAR;
+  EXPECT_EQ(reader.Read(image, nullptr)->characters[1].upperThreshold, 101u);
+}
+
+TEST(ReadText, ShortestCutPartsTouchingCharacters) {
+  // Two blocks and a U, a column apart and joined by thin bridges.
+  const TestImage image = Boxes(60, 30,
+                                {{5, 5, 17, 25},
+                                 {17, 20, 18, 22},
+                                 {18, 5, 22, 25},
+                                 {22, 21, 25, 25},
+                                 {25, 5, 29, 25},
+                                 {29, 8, 30, 10},
+                                 {30, 5, 42, 25}});
+  TextReader reader;
+  EXPECT_EQ(reader.Read(image, nullptr)->count, 1u);
+  reader.spacing.shortestCut = true;
+  reader.spacing.maxWidth = 14;
+  const auto pieces = reader.Read(image, nullptr);
+  EXPECT_THAT(BoxesOf(*pieces), ElementsAre(std::array{5, 5, 18, 25}, std::array{17, 5, 30, 25},
+                                            std::array{29, 5, 42, 25}));
+  EXPECT_EQ(pieces->characters[0].pixelCount, 12u * 20 + 2);
+
+  // Trained characters tell the width, and which of the cuts to take.
+  ASSERT_TRUE(reader.Train(
+      {Boxes(60, 30, {{5, 5, 18, 25}, {28, 5, 32, 25}, {32, 21, 36, 25}, {36, 5, 40, 25}}), {}, {}},
+      "IU"));
+  reader.spacing.maxWidth = 65536;
+  EXPECT_STREQ(reader.Read(image, nullptr)->text, "IUI");
+}
+
+TEST(ReadText, FollowsValidCharactersAcceptanceAndSize) {
+  TextReader reader = TrainedOnDots();
+  const PrintPicture picture = DrawPrint({.text = "EEE4", .height = 35});
+  std::strcpy(reader.read->validCharacters[1], " ");
+  std::strcpy(reader.read->validCharacters[2], "47");
+  reader.read->validCount = 3;
+  EXPECT_EQ(reader.Text(picture), "E ?");
+  reader.read->validCount = 0;
+  reader.read->sizeTolerance = 150;
+  EXPECT_EQ(reader.Text(picture), "????");
+  reader.read->sizeTolerance = 200;
+  EXPECT_EQ(reader.Text(picture), "EEE4");
+  reader.read->acceptanceLevel = 0;
+  EXPECT_EQ(reader.Text(picture), "    ");
+}
+
+TEST(ReadText, ScoresTheLeadOverAnotherValue) {
+  const PrintPicture dash = DrawPrint({"-"});
+  const TextReader reader;
+  for (const auto& [value, score] : {std::pair{"-", 1000u}, {"-", 1000u}, {"_", 0u}}) {
+    ASSERT_TRUE(reader.Train(dash, value));
+    EXPECT_EQ(reader.Read(dash.image, nullptr)->characters[0].classificationScore, score);
+  }
+}
+
+TEST(ReadText, FlatRegionsAndBlocksHoldNothing) {
+  TextReader reader = TrainedOnDots();
+  const PrintPicture flat = DrawPrint({"   "}), half = DrawPrint({"AK    "});
+  for (const uint32_t mode : {OVRA_OCR_UNIFORM, OVRA_OCR_LINEAR, OVRA_OCR_NONLINEAR}) {
+    reader.threshold.mode = mode;
+    reader.spacing.readLines = mode == OVRA_OCR_LINEAR;
+    EXPECT_EQ(reader.Text(flat), "");
+  }
+  const TestImage wide = GeneratedImage<PixelU8>(200, half.image->height, [&](int x, int y) {
+    return x < half.image->width ? half.image.at<PixelU8>(x, y) : 210;
+  });
+  EXPECT_STREQ(reader.Read(wide, nullptr)->text, "AK");
+}
+
+TEST(ReadText, AReadLeavesNothingBehind) {
+  TextReader reader = TrainedOnDots();
+  const PrintPicture picture = DrawPrint({"AK"});
+  reader.spacing = {
+      1, 1, 65536, 1, 0, 1, 65536, 1, 65536, 0, /*readLines=*/1, 0, /*shortestCut=*/1, 65536};
+  const TestImage comb = GeneratedImage<PixelU8>(
+      1300, 12, [](int x, int y) { return x % 5 == 2 && y > 1 && y < 10 ? 0 : 255; });
+  EXPECT_STREQ(reader.Read(comb, nullptr)->text, "");  // too many for the shortest cut
+  reader.spacing.shortestCut = false;
+  EXPECT_EQ(reader.Read(comb, nullptr)->count, 260u);
+  EXPECT_EQ(reader.Text(picture), "AK");
+
+  reader.SelectRed();
+  reader.threshold.lower = 7;
+  EXPECT_STREQ(reader.Read(InRedOnGreen(picture.image), nullptr)->text, "AK");
+  EXPECT_EQ(reader.Text(picture), "(failed)");
+  uint32_t mode = 0;
+  int32_t lower = 0, upper = 0;
+  Ord_2003(reader.set.get(), &mode);
+  Ord_2007(reader.set.get(), &lower, &upper);
+  EXPECT_THAT((std::array{int(mode), lower, upper}), ElementsAre(OVRA_OCR_UNIFORM, 7, 255));
+}
+
+TEST(ReadText, EndsOnNoiseUnderWildSettings) {
+  TextReader reader = TrainedOnDots();
+  reader.MarkAllAsReferences();
+  std::mt19937 random(5);
+  const auto any = [&](std::initializer_list<int32_t> values) {
+    return values.begin()[random() % values.size()];
+  };
+  const auto flag = [&] { return uint32_t(random() % 2); };
+  for (int i = 0; i < 400; ++i) {
+    const TestImage image =
+        RandomImage(any({0, 0, 1, 4, 5, 7}), any({0, 1, 7, 60, 60}), any({1, 3, 25, 25}), i);
+    const int32_t spacing = any({0, 1, 3, INT32_MAX}), limit = any({1, 2, 9, 65536, INT32_MAX});
+    reader.spacing = {spacing,
+                      1,
+                      any({30, INT32_MAX}),
+                      any({0, spacing}),
+                      any({0, 1, INT32_MAX}),
+                      any({1, limit}),
+                      limit,
+                      1,
+                      any({1, 9, INT32_MAX}),
+                      flag(),
+                      flag(),
+                      0,
+                      flag(),
+                      uint32_t(any({-1, 2}))};
+    reader.threshold = {uint32_t(any({0, 0, 1, 2})),
+                        uint32_t(any({0, 1, 2, 3})),
+                        any({0, 20}),
+                        any({20, 40, 255}),
+                        any({4, 50}),
+                        flag(),
+                        flag(),
+                        flag(),
+                        3,
+                        3,
+                        0,
+                        {{0, 90}, {0, 255}, {0, 255}},
+                        flag(),
+                        any({0, 0, 1, INT32_MAX})};
+    reader.read->validCount = any({0, 0, -5, 300, INT32_MIN});
+    const int32_t left = any({-9, 0, 3, 99}), angle = any({0, 17000, -90000, INT32_MAX});
+    const AutoROI regions[] = {
+        {},
+        RegionOf({{OVRA_CONTOUR_RECT, {left, INT32_MIN, any({5, INT32_MAX}), 20}}}),
+        RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {left, 2, left + any({0, 50}), 22, angle}}}),
+        RegionOf({{OVRA_CONTOUR_ANNULUS, {left, 9, 3, 20, 0, angle}}})};
+    const ROI_struct* region = regions[random() % 4];
+    if (const auto report = reader.Read(image, region, flag())) {
+      EXPECT_EQ(report->outlines->contourCount, report->count);
+    } else {
+      EXPECT_NE(ovraGetLastError(), kInternalError) << i;
+    }
+    reader.Verify(image, region, "A");
+  }
+}
+
+TEST(VerifyText, GradesPrintAgainstItsReference) {
+  TextReader reader = TrainedOnDots();
+  ASSERT_TRUE(reader.Train(DrawPrint({"-"}), "-"));
+  const auto scores = [&](const PrintScene& scene, const std::string& expected) {
+    return reader.Verify(DrawPrint(scene).image, nullptr, expected);
+  };
+  EXPECT_THAT(scores({"E"}, "E"), ElementsAre(0));
+  reader.MarkAllAsReferences();
+  EXPECT_THAT(scores({.text = kDotAlphabet, .noise = 6}, kDotAlphabet),
+              testing::AllOf(testing::SizeIs(9), Each(Ge(850))));
+  EXPECT_THAT(scores({"-EeT"}, "-EEA"), ElementsAre(1000, 1000, Le(800), Le(400)));
+  EXPECT_THAT(scores({"E"}, ""), ElementsAre());
+  EXPECT_THAT(scores({" "}, "E"), ElementsAre());
+  for (const char* expected : {"E", "EEE"}) {
+    scores({"EE"}, expected);
+    EXPECT_EQ(ovraGetLastError(), kOcrRegionCountDiffers);
+  }
+
+  reader.spacing.readLines = true;
+  reader.spacing.spaceGap = 15;
+  const PrintPicture label = DrawPrint({"AE K\nC23"});
+  EXPECT_EQ(reader.Read(label.image, nullptr)->characters[0].referenceFound, 1u);
+  EXPECT_THAT(reader.Verify(label.image, nullptr, "AE K\r\nC2T"),
+              ElementsAre(Ge(850), Ge(850), Ge(850), Ge(850), Ge(850), Le(400)));
+}
+
+TEST(VerifyText, SeesWhatTheStrategySeesAlsoInSingleBoxes) {
+  TextReader reader;
+  reader.SelectRed();
+  PrintPicture picture = DrawPrint({"AK"});
+  picture.image = InRedOnGreen(picture.image);
+  ASSERT_TRUE(reader.Train(picture, "AK"));
+  ASSERT_TRUE(ovraRenameChar(reader.set.get(), 1, "Kilo"));
+  reader.MarkAllAsReferences();
+  const auto report = reader.Read(picture.image, nullptr);
+  const OcrText patterns[] = {"A", "Kilo"};
+  for (const ROI_struct* region : {picture.region.get(), report->outlines}) {
+    int32_t count = 0;
+    const auto scores =
+        Owned(ovraVerifyPatterns(picture.image, reader.set.get(), patterns, 2, region, &count));
+    EXPECT_THAT(std::vector(scores.get(), scores.get() + count), ElementsAre(1000, 1000));
+  }
+}
+
+TEST(ReadTextThreads, ShareASetOrHaveTheirOwn) {
+  const TextReader shared = TrainedOnDots();
+  const PrintPicture picture = DrawPrint({"T4C"});
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      const TextReader own;
+      own.Train(picture, "abc");
+      for (int round = 0; round < 20; ++round)
+        EXPECT_EQ(shared.Text(picture) + own.Text(picture), "T4Cabc");
+    });
+  }
+}
+
+}  // namespace

@@ -1,0 +1,196 @@
+#include "ocr/reading/text_region.h"
+
+#include <cmath>
+
+#include "geometry/points.h"
+#include "geometry/sampling/rotated_rectangle.h"
+#include "geometry/sampling/unwrap.h"
+#include "operators/geometric/rotation.h"
+#include "platform/kernels/numbers.h"
+#include "platform/services/images/convert.h"
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/images/resample.h"
+#include "platform/services/images/scratch_image.h"
+#include "platform/services/regions/angles.h"
+#include "platform/services/regions/rectangles.h"
+#include "platform/services/regions/roi_shapes.h"
+
+namespace Ocr {
+namespace {
+
+constexpr uint32_t kBilinearInterpolation = 1;
+constexpr int kSamplingMargin = 3;
+
+// Counter-clockwise on the screen.
+PointDouble Turned(PointDouble vector, double degrees) {
+  const double radians = -degrees / kDecimalDegreesPerRadian;
+  return std::cos(radians) * vector + std::sin(radians) * QuarterTurn(vector);
+}
+
+PointDouble InRegion(PointDouble point, const OptionalLine& line) {
+  return line ? Turned(point, line->degrees) + line->corner : point;
+}
+
+Box Clipped(const RectBounds& bounds, int margin, const GRImage_struct* image) {
+  const auto clip = [&](int64_t begin, int64_t end, int size) {
+    const int64_t first = std::max<int64_t>(begin - margin, 0),
+                  last = std::min<int64_t>(end + margin, size) - 1;
+    return last < first ? std::pair(0, 0) : std::pair(int(first), int(last));
+  };
+  const auto [left, right] = clip(bounds.left, bounds.right, image->width);
+  const auto [top, bottom] = clip(bounds.top, bounds.bottom, image->height);
+  return {left, top, right, bottom};
+}
+
+PointDouble SizeOf(const RectBounds& bounds) {
+  return {double(bounds.right) - bounds.left, double(bounds.bottom) - bounds.top};
+}
+
+int32_t Moved(int32_t coordinate, int32_t by) {
+  return Saturate<int32_t>(int64_t{coordinate} - by);
+}
+int32_t Nearest(double value) { return Saturate<int32_t>(std::round(value)); }
+
+double RadiansAt(const AnnulusUnwrapGeometry& ring, double column) {
+  return ring.outwards ? ring.startRadians - column * ring.step
+                       : ring.endRadians + column * ring.step;
+}
+
+PointDouble MapAnnulusPoint(const AnnulusUnwrapGeometry& ring, PointFloat point) {
+  const float radius = float(ring.radialStep) * point.y + float(ring.firstRadius);
+  const double angle = RadiansAt(ring, point.x);
+  return radius * PointDouble{std::cos(angle), std::sin(angle)} + ring.centre +
+         PointDouble{0.5, 0.5};
+}
+
+Annulus SectorOf(const AnnulusUnwrapGeometry& ring, Point_struct centre, Box box) {
+  if (!ring.outwards) box = {box.right, box.bottom, box.left, box.top};
+  const auto radius = [&](double row) {
+    return Saturate<int32_t>(row * ring.radialStep + ring.firstRadius);
+  };
+  const auto angle = [&](int column) { return 360 - ToDegrees(RadiansAt(ring, column)); };
+  return {centre, radius(box.top), radius(box.bottom), angle(box.left), angle(box.right)};
+}
+
+}  // namespace
+
+TextRegion::TextRegion(const GRImage_struct* image, const ROIContour_struct* contour,
+                       Orientation orientation)
+    : image_(image), bounds_(BoundsOf(image)) {
+  if (contour && contour->kind == OVRA_CONTOUR_ANNULUS && orientation) {
+    ThrowIfError(ConvertContourToAnnulus(contour, &annulus_));
+    ring_.emplace(annulus_, *orientation);
+  } else if (contour) {
+    const bool rotated = contour->kind == OVRA_CONTOUR_ROTATED_RECT;
+    ThrowUnless(rotated || contour->kind == OVRA_CONTOUR_RECT, kBadRegion);
+    ThrowIfError(ValidateROIContour(contour, /*strict=*/rotated));
+    const std::span<const int32_t> words = ContourWords(contour);
+    bounds_ = {words[0], words[1], words[2], words[3]};
+    if (rotated) angleWord_ = int32_t(PositiveRemainder(words[4], kAngleWordsPerTurn));
+  }
+  if (IsUpright()) {
+    footprint_ = Clipped(bounds_, 0, image);
+    origin_ = PixelCentre({footprint_.left, footprint_.top});
+    return;
+  }
+  RectBounds extents;
+  ThrowIfError(CalcROIContourExtents(contour, &extents));
+  footprint_ = Clipped(extents, kSamplingMargin, image);
+  const PointDouble half = SizeOf(bounds_) / 2;
+  origin_ = PixelCentre({bounds_.left, bounds_.top}) + half - Turned(half, degrees());
+}
+
+TextRegion TextRegion::Of(const GRImage_struct* image, const ROI_struct* roi,
+                          Orientation orientation) {
+  ThrowUnless(GetROIContourCount(roi) <= 1, kBadRegion);
+  return {image, roi ? roi->first : nullptr, orientation};
+}
+
+double TextRegion::degrees() const { return AngleDegrees(angleWord_); }
+
+void TextRegion::Extract(GRImage_struct* picture, uint32_t type, uint8_t paper) const {
+  ThrowIfError(ResizeAndCastImage(picture, 0, 0, type));
+  if (!IsUpright() && type == image_->type) return Resample(image_, {0, 0}, picture, paper);
+  const auto [left, top, right, bottom] = footprint_;
+  const RectBounds needed{left, top, right + 1, bottom + 1};
+  if (type == image_->type) return ThrowIfError(ExtractImpl(image_, picture, needed, 1, 1));
+  const AutoGRImage part(image_->type);
+  ThrowIfError(ExtractImpl(image_, part, needed, 1, 1));
+  ThrowIfError(ConvertPixels(part, picture));
+  if (!IsUpright()) Resample(picture, {left, top}, picture, paper);
+}
+
+void TextRegion::Resample(const GRImage_struct* source, Point_struct sourceCorner,
+                          GRImage_struct* picture, uint8_t paper) const {
+  const auto [x, y] = sourceCorner;
+  if (ring_) {
+    Annulus moved = annulus_;
+    moved.centre = {Moved(moved.centre.x, x), Moved(moved.centre.y, y)};
+    ThrowIfError(UnwrapAnnulus(picture, source, moved, ring_->outwards, kBilinearInterpolation,
+                               {.fill = paper}));
+  } else {
+    const int32_t words[] = {Moved(bounds_.left, x), Moved(bounds_.top, y), Moved(bounds_.right, x),
+                             Moved(bounds_.bottom, y), angleWord_};
+    ThrowIfError(
+        ExtractRotatedRectangle(picture, nullptr, source, words, paper, paper * 0x010101u));
+  }
+}
+
+GreyPlane TextRegion::Greys(GRImage_struct* storage, uint8_t paper) const {
+  if (IsUpright() && image_->type == OVRA_IMAGE_U8)
+    return Within(PixelsOf<PixelU8>(image_), footprint_);
+  Extract(storage, OVRA_IMAGE_U8, paper);
+  return PixelsOf<PixelU8>(storage);
+}
+
+void TextRegion::MapBack(const GRImage_struct* picture, GRImage_struct* destination) const {
+  ThrowIfError(ResizeAndCastImage(destination, 0, 0, OVRA_IMAGE_U8));
+  if (ring_) {
+    ThrowIfError(
+        RewrapAnnulus(destination, picture, annulus_, ring_->outwards, kBilinearInterpolation));
+  } else if (IsUpright()) {
+    ThrowIfError(CopyImagePixels(picture, destination));
+    ThrowIfError(SetOffset(destination, footprint_.left, footprint_.top));
+  } else {
+    ThrowIfError(RotateImpl(picture, destination, float(degrees()), 0, 0, kBilinearInterpolation,
+                            /*keepSize=*/false));
+    const PointDouble corner = (SizeOf(bounds_) - SizeOf(BoundsOf(destination))) / 2 +
+                               PixelCentre({bounds_.left, bounds_.top});
+    ThrowIfError(SetOffset(destination, Saturate<int32_t>(corner.x + 0.5),
+                           Saturate<int32_t>(corner.y + 0.5)));
+  }
+}
+
+PointDouble TextRegion::ToImage(PointDouble point, const OptionalLine& line) const {
+  point = InRegion(point, line);
+  return ring_ ? MapAnnulusPoint(*ring_, ToFloat(point)) : Turned(point, degrees()) + origin_;
+}
+
+void TextRegion::AddCharacterContour(const Box& box, const OptionalLine& line,
+                                     ROI_struct* roi) const {
+  if (ring_) {
+    Box upright = BoxInRegion(box, line);
+    upright.right =
+        std::max(upright.right, upright.left + 1);  // equal angles would be the whole ring
+    ThrowIfError(AddAnnulusContour(roi, SectorOf(*ring_, annulus_.centre, upright)));
+  } else if (IsUpright() && !line) {
+    ThrowIfError(AddRectContour(
+        roi, {footprint_.top + box.top, footprint_.left + box.left, box.height(), box.width()}));
+  } else {
+    const PointDouble half = PixelCentre({box.right - box.left, box.bottom - box.top}) / 2;
+    const PointDouble centre = ToImage(PixelCentre({box.left, box.top}) + half, line);
+    const PointDouble from = centre - half, to = centre + half + PointDouble{1, 1};
+    const int32_t tilt = line ? Saturate<int32_t>(line->degrees * kAngleWordsPerDegree) : 0;
+    const int32_t words[] = {Nearest(from.x), Nearest(from.y), Nearest(to.x), Nearest(to.y),
+                             angleWord_ + tilt};
+    ThrowIfError(AddROIContour(roi, OVRA_CONTOUR_ROTATED_RECT, words));
+  }
+}
+
+Box BoxInRegion(const Box& box, const OptionalLine& line) {
+  const PointDouble from = InRegion(PixelCentre({box.left, box.top}), line);
+  const PointDouble to = InRegion(PixelCentre({box.right + 1, box.bottom + 1}), line);
+  return {Nearest(from.x), Nearest(from.y), Nearest(to.x) - 1, Nearest(to.y) - 1};
+}
+
+}  // namespace Ocr

@@ -1,0 +1,156 @@
+#include "ocr/segmentation/ink.h"
+
+#include <algorithm>
+
+#include "ocr/segmentation/automatic_threshold.h"
+
+namespace Ocr {
+namespace {
+
+constexpr int kFewestBlockPixels = 10;
+constexpr double kCharacterFactor = 1.03;  // a character's own threshold gives it a little more ink
+constexpr GreyRange kNoGreys{1, 0};
+
+bool IsFlat(GreyPlane pixels) {
+  const int level = pixels(0, 0);
+  for (int y = 0; y < pixels.height; ++y) {
+    if (CountPixelsInRange(pixels.rows(y, y + 1), {level, level}) < pixels.width) return false;
+  }
+  return true;
+}
+
+KERNEL void AddColumnCounts(GreyPlane pixels, GreyRange range, int32_t* counts) {
+  for (int y = 0; y < pixels.height; ++y) {
+    const uint8_t* row = pixels.row(y);
+    LANES for (int x = 0; x < pixels.width; ++x) counts[x] += range.Holds(row[x]);
+  }
+}
+
+}  // namespace
+
+Ink::Ink(GreyPlane pixels, const ThresholdSettings& settings)
+    : pixels_(pixels),
+      mode_(settings.thresholdMode),
+      dark_(settings.darkCharacters),
+      byTails_(settings.histogramTails),
+      dual_(settings.dualThreshold),
+      limits_(settings.autoLimits),
+      range_(mode_ == OVRA_OCR_FIXED ? settings.fixedRange : limits_),
+      tailBound_(dark_ ? limits_.lower : limits_.upper) {
+  if (mode_ == OVRA_OCR_FIXED) return;
+  const int64_t blockArea = int64_t{pixels.width / settings.blockCount} * pixels.height;
+  hasThresholds_ = mode_ == OVRA_OCR_UNIFORM || blockArea >= kFewestBlockPixels;
+  blank_ = !hasThresholds_ || IsFlat(pixels);
+  if (blank_) {
+    mode_ = OVRA_OCR_FIXED;
+    range_ = kNoGreys;
+  } else {
+    ComputeBlocks(mode_ == OVRA_OCR_UNIFORM ? 1 : settings.blockCount);
+    range_ = RangeUpTo(blocks_[0].threshold);
+  }
+}
+
+// Neighbouring blocks share a column.
+void Ink::ComputeBlocks(int count) {
+  const Box all = WholeOf(pixels_);
+  const int width = all.width() / count;
+  const auto thresholdFrom = [&](int left) {
+    return Threshold(all.WithColumns(left, std::min(left + width, all.right)), false);
+  };
+  const int first = thresholdFrom(0);
+  const int step =
+      mode_ == OVRA_OCR_LINEAR ? (thresholdFrom(all.right - width) - first) / (count - 1) : 0;
+  for (int i = 0; i < count; ++i) {
+    const bool ownThreshold = mode_ == OVRA_OCR_NONLINEAR && i > 0;
+    blocks_.push_back(
+        {(i + 1) * width, ownThreshold ? thresholdFrom(i * width) : first + i * step});
+  }
+  blocks_.back().right = INT32_MAX;
+}
+
+int Ink::Threshold(const Box& box, bool mayBeSolid) {
+  const GreyPlane part = Within(pixels_, box);
+  const SampledHistogram histogram(part);
+  const int corner = part(0, 0);
+  if (!mayBeSolid && histogram.counts[corner] == histogram.total) {  // all paper
+    return dark_ ? std::min(corner - 1, limits_.upper) : std::max(corner + 1, limits_.lower);
+  }
+  if (!byTails_) return ThresholdByShare(part, histogram, limits_, dark_);
+  if (dual_) tailBound_ = TailBound(histogram, limits_, dark_);
+  return ThresholdByHistogramTails(histogram, limits_, dark_);
+}
+
+Ink Ink::Over(GreyPlane pixels, int left) const {
+  Ink other = *this;
+  other.pixels_ = pixels;
+  for (size_t i = 0; i + 1 < blocks_.size(); ++i) other.blocks_[i].right -= left;
+  return other;
+}
+
+GreyRange Ink::RangeUpTo(int threshold) const {
+  return dark_ ? GreyRange{range_.lower, threshold} : GreyRange{threshold, range_.upper};
+}
+
+GreyRange Ink::RangeAt(int column) const {
+  if (blocks_.empty()) return range_;
+  return RangeUpTo(std::ranges::lower_bound(blocks_, column, {}, &Block::right)->threshold);
+}
+
+GreyRange Ink::AdaptTo(const Box& character) {
+  if (mode_ == OVRA_OCR_NONLINEAR) {
+    const int threshold = Threshold(character, /*mayBeSolid=*/true);
+    const double widened =
+        dark_ ? threshold * kCharacterFactor * 0.99 : (2 - kCharacterFactor) * threshold;
+    range_ = RangeUpTo(byTails_ ? threshold : int(widened));
+  } else {
+    range_ = RangeAt(character.left + 1);  // a shared column counts to the later block
+  }
+  if (dual_ && mode_ != OVRA_OCR_FIXED) (dark_ ? range_.lower : range_.upper) = tailBound_;
+  return range_;
+}
+
+// Calls visit(part of the box, its range).
+void Ink::ForEachBlock(const Box& box, auto visit) const {
+  if (blocks_.empty()) return visit(box, range_);
+  int left = box.left;
+  for (auto block = blocks_.begin(); left <= box.right; ++block) {
+    const int right = std::min(block->right, box.right);
+    if (right < left) continue;
+    visit(box.WithColumns(left, right), RangeUpTo(block->threshold));
+    left = right + 1;
+  }
+}
+
+int64_t Ink::CountIn(const Box& box) const {
+  int64_t count = 0;
+  ForEachBlock(box, [&](const Box& part, GreyRange range) {
+    count += CountPixelsInRange(Within(pixels_, part), range);
+  });
+  return count;
+}
+
+void Ink::CountColumns(int left, std::span<int32_t> counts) const {
+  std::ranges::fill(counts, 0);
+  ForEachBlock(WholeOf(pixels_).WithColumns(left, left + int(counts.size()) - 1),
+               [&](const Box& part, GreyRange range) {
+                 AddColumnCounts(Within(pixels_, part), range, &counts[part.left - left]);
+               });
+}
+
+void Ink::Paint(Plane<uint8_t> mask) const {
+  ForEachBlock(WholeOf(pixels_), [&](const Box& part, GreyRange range) {
+    PaintRange(Within(pixels_, part), range, Within(mask, part));
+  });
+}
+
+void PaintRange(GreyPlane pixels, GreyRange range, Plane<uint8_t> mask) {
+  MapPixels(
+      mask, [range](uint8_t pixel) -> uint8_t { return range.Holds(pixel); }, pixels);
+}
+
+uint8_t PaperOf(const ThresholdSettings& settings) {
+  const bool fixed = settings.thresholdMode == OVRA_OCR_FIXED;
+  return (fixed ? settings.fixedRange.upper != 255 : settings.darkCharacters) ? 255 : 0;
+}
+
+}  // namespace Ocr

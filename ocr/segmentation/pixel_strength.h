@@ -1,0 +1,20 @@
+// Cuts a line into characters at its empty columns.
+#pragma once
+
+#include <vector>
+
+#include "ocr/segmentation/ink.h"
+
+namespace Ocr {
+
+struct Segment {
+  Box box;
+  int64_t pixelCount;
+};
+
+// At most `limit` characters, from left to right. With `toRightEdge`, one whose gap the edge cuts
+// short reaches to that edge.
+std::vector<Segment> SegmentByPixelStrength(Ink& ink, const SpacingSettings& spacing, size_t limit,
+                                            bool toRightEdge);
+
+}  // namespace Ocr

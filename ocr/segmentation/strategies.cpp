@@ -1,0 +1,77 @@
+#include "ocr/segmentation/strategies.h"
+
+#include "colour/selection/threshold.h"
+#include "filters/binary/particle_selection.h"
+#include "filters/morphology/morphology.h"
+#include "ovra/morphology.h"
+#include "ovra/threshold.h"
+#include "platform/services/images/pixel_types.h"
+#include "platform/services/images/scratch_image.h"
+#include "threshold/local/local_threshold.h"
+
+namespace Ocr {
+namespace {
+
+constexpr GreyRange kBlack{0, 127}, kWhite{127, 255};
+
+// Dark characters stay dark.
+void ThresholdByLocal(const LocalStrategy& local, const GRImage_struct* source,
+                      GRImage_struct* binary) {
+  const AutoGRImage objects(source->type);
+  ThrowIfError(
+      LocalThresholdImpl(source, objects,
+                         {local.windowWidth, local.windowHeight, OVRA_LOCAL_BACKGROUND_CORRECTION,
+                          local.deviationFactor, local.objectType, 255}));
+  ThrowIfError(ResizeImage(binary, source->width, source->height));
+  const uint8_t flip = local.objectType == OVRA_DARK_OBJECTS ? 255 : 0;
+  ForIntegerType(source->type, [&]<class P>(P) {
+    MapPixels(
+        WritablePixelsOf<PixelU8>(binary),
+        [flip](ValueOf<P> object) { return uint8_t(object ^ flip); }, PixelsOf<P>(objects));
+  });
+}
+
+}  // namespace
+
+ThresholdSettings ApplyStrategy(const ThresholdSettings& settings, const GRImage_struct* source,
+                                GRImage_struct* binary) {
+  ThresholdSettings read = settings;
+  if (settings.strategy == OVRA_OCR_LOCAL) {
+    ThresholdByLocal(settings.local, source, binary);
+    read.darkCharacters = settings.local.objectType == OVRA_DARK_OBJECTS;
+  } else {
+    ThrowIfError(ColorThresholdImpl(source, binary, settings.colour.ranges, 255,
+                                    int32_t(settings.colour.mode)));
+    read.darkCharacters = false;
+    read.thresholdMode = OVRA_OCR_FIXED;
+  }
+  read.fixedRange = read.darkCharacters ? kBlack : kWhite;
+  read.autoLimits = kAllGreys;
+  return read;
+}
+
+void DrawInkMask(const Ink& ink, GRImage_struct* mask) {
+  ThrowIfError(
+      ReconstructImage(mask, OVRA_IMAGE_U8, ink.pixels().width, ink.pixels().height, /*border=*/2));
+  ink.Paint(WritablePixelsOf<PixelU8>(mask));
+}
+
+void RemoveRejectedParticles(const Ink& ink, const ThresholdSettings& settings,
+                             GRImage_struct* cleaned) {
+  const AutoGRImage kept(OVRA_IMAGE_U8);
+  DrawInkMask(ink, kept);
+  if (settings.rejectBorder) ThrowIfError(RejectBorderImpl(kept, kept, /*eightConnected=*/true));
+  if (settings.erosions > 0) {
+    ThrowIfError(MorphologyImpl(kept, kept, {}, MorphClosing));
+    ThrowIfError(SizeFilterImpl(kept, kept, {}, settings.erosions, /*keepSmall=*/false,
+                                /*eightConnected=*/true));
+  }
+  DrawInkMask(ink, cleaned);
+  const auto rule = [paper = PaperOf(settings)](uint8_t before, uint8_t after, uint8_t grey) {
+    return before == after ? grey : paper;
+  };
+  MapPixels(WritablePixelsOf<PixelU8>(cleaned), rule, PixelsOf<PixelU8>(cleaned),
+            PixelsOf<PixelU8>(kept), ink.pixels());
+}
+
+}  // namespace Ocr

@@ -1,0 +1,22 @@
+// The local and the colour threshold, which turn a region into black and white before it is read,
+// and the removal of particles. Failures are thrown.
+#pragma once
+
+#include "ocr/segmentation/ink.h"
+#include "platform/services/images/images.h"
+
+namespace Ocr {
+
+// Thresholds the whole source into a U8 image by the local or the colour strategy. Returns the
+// settings by which that image is read.
+ThresholdSettings ApplyStrategy(const ThresholdSettings& settings, const GRImage_struct* source,
+                                GRImage_struct* binary);
+
+// The U8 image becomes the ink's mask, with the border that particle functions need.
+void DrawInkMask(const Ink& ink, GRImage_struct* mask);
+
+// The U8 image becomes the ink's pixels, with paper for the particles that the settings reject.
+void RemoveRejectedParticles(const Ink& ink, const ThresholdSettings& settings,
+                             GRImage_struct* cleaned);
+
+}  // namespace Ocr

@@ -1,0 +1,213 @@
+#include "ocr/segmentation/text_lines.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <numeric>
+#include <optional>
+
+#include "filters/morphology/morphology.h"
+#include "geometry/fits/line_fit.h"
+#include "geometry/points.h"
+#include "ovra/morphology.h"
+#include "particles/reports/particle_info.h"
+#include "platform/services/regions/angles.h"
+
+namespace Ocr {
+namespace {
+
+constexpr float kLeastLineSide = 5;
+constexpr float kSteepestDegrees = 20;
+constexpr float kWorstMismatch = 750;  // of 1000: a quarter of the lower band overlaps
+
+using Particle = BasicParticleRecord;
+
+// A band of rows at the line's left end, carried along its slope.
+class TextLine {
+ public:
+  size_t count() const { return particles_.size(); }
+  float slope() const { return slope_; }
+
+  // A line of few particles has not learnt its own.
+  void LockSlope(float dominant) {
+    if (count() <= 2) slope_ = dominant;
+    locked_ = true;
+  }
+
+  // 0 when one band holds the other, 1000 when they do not meet.
+  float Mismatch(const RectBounds& particle) const {
+    const float shift = (left_ - float(particle.right)) * slope_;
+    const float top = float(particle.top) + shift, bottom = float(particle.bottom) + shift;
+    const float height = bottom - top, band = bottom_ - top_;
+    const float both = std::max(bottom_, bottom) - std::min(top_, top);
+    return std::min(1000.f, 1000 * (both - std::max(height, band)) / std::min(height, band));
+  }
+
+  void Add(const RectBounds& particle) {
+    if (particles_.empty()) left_ = float(particle.right);
+    const float shift = (left_ - float(particle.right)) * slope_;
+    top_ = std::min(top_, float(particle.top) + shift);
+    bottom_ = std::max(bottom_, float(particle.bottom) + shift);
+    if (!locked_ && !particles_.empty()) LearnSlope(particle);
+    right_ = std::max(right_, float(particle.right));
+    left_ = std::min(left_, float(particle.left));
+    particles_.push_back(particle);
+  }
+
+  bool IsLargeEnough(const SpacingSettings& spacing) const {
+    return bottom_ - top_ >= std::max(kLeastLineSide, float(spacing.minHeight)) &&
+           right_ - float(particles_[0].left) >= std::max(kLeastLineSide, float(spacing.minWidth));
+  }
+
+  TextObject ToObject() const {
+    const float slope = RefinedSlope();
+    float top = FLT_MAX, bottom = 0;
+    for (const RectBounds& particle : particles_) {
+      top = std::min(top, (left_ - float(particle.left)) * slope + float(particle.top));
+      bottom = std::max(bottom, (left_ - float(particle.right)) * slope + float(particle.bottom));
+    }
+    const float rise = (right_ - left_) * slope;
+    std::array<PointFloat, 4> corners{
+        {{left_, top}, {right_, top + rise}, {right_, bottom + rise}, {left_, bottom}}};
+    // The upright ends swing outwards until they are square to the line.
+    const double tilt = std::atan(double{slope});
+    const PointDouble down = (bottom - top) * PointDouble{-std::sin(tilt), std::cos(tilt)};
+    const auto [topLeft, topRight, bottomRight, bottomLeft] = corners;
+    if (slope >= 0) {
+      corners[3] = ToFloat(ToDouble(topLeft) + down);
+      corners[1] = ToFloat(ToDouble(bottomRight) - down);
+    } else {
+      corners[0] = ToFloat(ToDouble(bottomLeft) - down);
+      corners[2] = ToFloat(ToDouble(topRight) + down);
+    }
+    return {corners, particles_};
+  }
+
+ private:
+  // Takes the step of the steadier edge. The mean has its full weight from the sixth particle on.
+  void LearnSlope(const RectBounds& particle) {
+    const float up = float(particles_.back().top - particle.top);
+    const float down = float(particle.bottom - particles_.back().bottom);
+    const float band = std::trunc(std::abs(bottom_ - top_)),
+                run = std::abs(right_ - float(particle.right));
+    const float weight =
+        up < 0 && down < 0 && band != 0 ? float(particle.bottom - particle.top) / band : 1;
+    if (run != 0) slopeSum_ += weight * (std::abs(down) > std::abs(up) ? -up : down) / run;
+    const float steps = float(int(count()));
+    slope_ = std::min(1.f, 20 * steps / 100) * slopeSum_ / steps;
+  }
+
+  std::optional<float> FittedSlope(int32_t RectBounds::*x, int32_t RectBounds::*y) const {
+    std::vector<PointFloat> points;
+    for (const RectBounds& particle : particles_)
+      points.push_back({float(particle.*x), float(particle.*y)});
+    const float radius = std::max(3.f, std::trunc(std::abs(bottom_ - top_) / 10));
+    const bool few = count() < 6;
+    LineFit fit;
+    const Status status = FitLineToAllPoints(points, few ? 0 : 750, few ? 1 : 25,
+                                             radius * radius * float(int(count())), fit);
+    if (!HasFoundLine(status) || !fit.valid) return std::nullopt;
+    return (fit.segment.end.y - fit.segment.start.y) / (fit.segment.end.x - fit.segment.start.x);
+  }
+
+  // The flattest of the learnt slope and those of the two edges.
+  float RefinedSlope() const {
+    if (count() <= 4 || std::abs(slope_) <= 0.001) return slope_;
+    const auto top = FittedSlope(&RectBounds::left, &RectBounds::top);
+    const auto bottom = top ? FittedSlope(&RectBounds::right, &RectBounds::bottom) : std::nullopt;
+    if (!bottom) return slope_;
+    return std::ranges::min({slope_, *top, *bottom}, {},
+                            [](float slope) { return std::abs(slope); });
+  }
+
+  std::vector<RectBounds> particles_;
+  float top_ = FLT_MAX, bottom_ = 0, left_ = 0, right_ = 0;
+  float slope_ = 0, slopeSum_ = 0;  // rows a column
+  bool locked_ = false;
+};
+
+void GroupParticlesIntoLines(std::vector<RectBounds>& particles, std::vector<TextLine>& lines,
+                             std::optional<float> fixedSlope) {
+  std::ranges::stable_sort(particles, {}, &RectBounds::left);
+  for (const RectBounds& particle : particles) {
+    TextLine* best = nullptr;
+    float least = kWorstMismatch;
+    for (TextLine& line : lines) {
+      if (const float mismatch = line.Mismatch(particle); mismatch < least)
+        least = mismatch, best = &line;
+    }
+    if (!best) {
+      best = &lines.emplace_back();
+      if (fixedSlope) best->LockSlope(*fixedSlope);
+    }
+    best->Add(particle);
+  }
+}
+
+void CloseGaps(GRImage_struct* ink, const StructuringElement& element, int64_t count) {
+  const int steps = int(std::min<int64_t>(count, std::max(ink->width, ink->height)));
+  ThrowIfError(MorphologyImpl(ink, ink, element, MorphDilation, steps));
+  ThrowIfError(MorphologyImpl(ink, ink, element, MorphErosion, steps));
+}
+
+// Half of all ink lies in particles up to this area.
+int64_t TypicalArea(std::span<const Particle> particles) {
+  std::vector<int64_t> areas;
+  for (const Particle& particle : particles) areas.push_back(particle.area);
+  std::ranges::sort(areas);
+  int64_t rest = std::reduce(areas.begin(), areas.end());
+  return *std::ranges::find_if(areas, [&](int64_t area) { return (rest -= 2 * area) <= 0; });
+}
+
+bool IsTypical(const Particle& particle, int64_t typicalArea) {
+  const auto [left, top, right, bottom] = particle.bounds;
+  const double ratio = float(right - left) / float(bottom - top);
+  return particle.area >= typicalArea - typicalArea / 4 &&
+         particle.area <= typicalArea + typicalArea / 2 && ratio >= 0.2 && ratio <= 1.8;
+}
+
+// Particles of a character's size lay the lines out; the others join them.
+std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int smallestArea) {
+  const int64_t typicalArea = TypicalArea(particles);
+  std::vector<RectBounds> typical, others;
+  for (const Particle& particle : particles) {
+    if (IsTypical(particle, typicalArea)) {
+      typical.push_back(particle.bounds);
+    } else if (particle.area >= smallestArea) {
+      others.push_back(particle.bounds);
+    }
+  }
+  if (typical.size() < 2) return {};
+  std::vector<TextLine> lines;
+  GroupParticlesIntoLines(typical, lines, std::nullopt);
+  const float slope = std::ranges::max_element(lines, {}, &TextLine::count)->slope();
+  if (std::abs(float(ToDegrees(std::atan(slope)))) > kSteepestDegrees) return {};
+  if (typical.size() < particles.size()) {
+    for (TextLine& line : lines) line.LockSlope(slope);
+    GroupParticlesIntoLines(others, lines, slope);
+  }
+  return lines;
+}
+
+}  // namespace
+
+std::vector<TextObject> FindTextObjectRegions(GRImage_struct* ink, const SpacingSettings& spacing) {
+  if (spacing.maxHorizontalGap > 1)
+    CloseGaps(ink, {.values = {0, 0, 0, 1, 1, 1, 0, 0, 0}}, spacing.maxHorizontalGap);
+  if (spacing.maxVerticalGap > 0)
+    CloseGaps(ink, {.values = {0, 1, 0, 0, 1, 0, 0, 1, 0}}, int64_t{spacing.maxVerticalGap} + 1);
+  TypedArray1D<Particle> particles;
+  int32_t count = 0;
+  ThrowIfError(BasicParticleInfoImpl(ink, /*connectivity=*/8, &count, particles));
+  ThrowUnless(count > 0, kNoPixels);
+
+  std::vector<TextObject> objects;
+  for (const TextLine& line : GroupParticles(particles, std::min(spacing.minSize / 2, 8))) {
+    if (line.IsLargeEnough(spacing)) objects.push_back(line.ToObject());
+  }
+  std::ranges::stable_sort(objects, {},
+                           [](const TextObject& object) { return object.corners[0].y; });
+  return objects;
+}
+
+}  // namespace Ocr
