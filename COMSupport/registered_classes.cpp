@@ -8,8 +8,8 @@
 #include "geometricmatching/edgepoints/template.h"
 #include "geometricmatching/sets/template_set.h"
 #include "io/browser/browser.h"
-#include "patternmatching/golden/golden.h"
 #include "ocr/session/extra_info.h"
+#include "patternmatching/golden/golden.h"
 #include "patternmatching/store/extra_info.h"
 #include "patternmatching/store/parameters.h"
 #include "threshold/defectmap/score_map.h"
@@ -35,15 +35,8 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<GeometricMatching::ContourExtraInfo>(),
       ClassOf<GeometricMatching::GHT::GHTExtraInfo>(),
       ClassOf<GeometricMatching::MultipleTemplateExtraInfo>(),
-      ClassOf<CalibrationExtraInfo>(),
-      ClassOf<CalibrationExtraInfo2>(),
       ClassOf<BrowserExtraInfo>(),
       ClassOf<Ocr::COCRSessionExtraInfo>(),
-      ClassOf<FlatFieldCorrectionExtraInfo>(),
-      ClassOf<ScoreMapExtraInfo>(),
-      ClassOf<AIMGradingExtraInfo>(),
-      ClassOf<DataMatrixGradingExtraInfo>(),
-      ClassOf<GeometricMatching::ContourExtraInfo>(),
   };
   return RegisterClassFactories(classes, registering);
 }
