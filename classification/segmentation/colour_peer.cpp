@@ -30,15 +30,15 @@ COMPARISON(ColourCollage) {
   forTiles(0, [&](const AutoROI& tile, const std::string& name) {
     ovraAddClassifierSample(collage, session.get(), tile, name.c_str(), nullptr, 0);
   });
-  for (const bool machine : {false, true}) {
-    machine ? void(TrainMachine(session, SVMModelOf(OVRA_SVM_C, 100),
-                                {OVRA_KERNEL_RADIAL_BASIS, 1, 10, 0, 1, 10}))
-            : void(TrainNeighbours(session));
+  for (const uint32_t luminance : {0, 1}) {
+    const ColorClassifierOptions_struct options{OVRA_COLOR_RESOLUTION_HIGH, luminance, 1};
+    ovraSetColorClassifierOptions(session.get(), &options);
+    TrainNeighbours(session);
     double right = 0;
     forTiles(1, [&](const AutoROI& tile, const std::string& name) {
       right += Owned(ovraClassify(collage, session.get(), tile, nullptr, 0))->className == name;
     });
-    PrintFigure(machine ? "colour tiles, machine" : "colour tiles, nearest sample",
+    PrintFigure(luminance ? "colour tiles, with luminance" : "colour tiles",
                 200 * right / (kTiles * kTiles), "%");
     int32_t proposed = 0;
     ovraGetColorSegmentationMaxDistance(session.get(), nullptr, OVRA_SEGMENTATION_DISTANCE_MINIMUM,

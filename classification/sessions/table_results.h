@@ -2,20 +2,25 @@
 #pragma once
 
 #include "frame/calls/results.h"
+#include "platform/kernels/numbers.h"
 
 namespace Classification {
 
 // One block: the pointers to the rows, and behind them the cells.
 template <class T>
-CallerResult<T*> TableForCaller(std::span<const T> cells, size_t rowCount) {
+CallerResult<T*> NewTable(size_t rows, size_t columns) {
   static_assert(alignof(T) <= alignof(T*));
-  CallerResult<T*> rows =
-      NewResult<T*>(rowCount + (cells.size_bytes() + sizeof(T*) - 1) / sizeof(T*));
-  T* first = reinterpret_cast<T*>(rows.get() + rowCount);
-  std::copy(cells.begin(), cells.end(), first);
-  for (size_t row = 0; row < rowCount; ++row)
-    rows.get()[row] = first + row * (cells.size() / rowCount);
-  return rows;
+  auto table = NewResult<T*>(rows + DivideRoundingUp(rows * columns * sizeof(T), sizeof(T*)));
+  T* first = reinterpret_cast<T*>(table.get() + rows);
+  for (size_t row = 0; row < rows; ++row) table.get()[row] = first + row * columns;
+  return table;
+}
+
+template <class T>
+CallerResult<T*> TableForCaller(std::span<const T> cells, size_t rows) {
+  CallerResult<T*> table = NewTable<T>(rows, rows > 0 ? cells.size() / rows : 0);
+  if (rows > 0) std::ranges::copy(cells, *table);
+  return table;
 }
 
 }  // namespace Classification

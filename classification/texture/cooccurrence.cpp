@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "frame/parallel.h"
+#include "platform/services/images/scratch_image.h"
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_shapes.h"
 
@@ -111,8 +112,9 @@ void CooccurrenceCounter::CountInTable(Plane<const uint16_t> window, auto visit)
   size_t* const counts = counts_.data();
   uint32_t* end = codes_.data();
   ForEachPair(window, [&](uint32_t i, uint32_t j) {
-    *end = i << bits | j;
-    end += counts[*end]++ == 0;
+    const uint32_t code = i << bits | j;
+    *end = code;
+    end += counts[code]++ == 0;
   });
   for (const uint32_t code : std::span(codes_.data(), end)) {
     const uint32_t i = code >> bits, j = code - (i << bits);
@@ -160,8 +162,8 @@ std::vector<double> CooccurrenceMatrix(const GRImage_struct* image, const ROI_st
   for (const uint32_t feature : features)
     ThrowUnless(feature <= OVRA_COOCCURRENCE_MAXIMUM_PROBABILITY, kTextureBadFeature);
 
-  std::vector<uint16_t> cells(size_t(width) * height);
-  const Plane<uint16_t> levels{cells.data(), width, width, height};
+  const AutoGRImage quantised(OVRA_IMAGE_U16, width, height);
+  const Plane<uint16_t> levels = WritablePixelsOf<PixelU16>(quantised);
   ForIntegerType(image->type, [&]<class P>(P) {
     ParallelMapPixels(levels, Quantiser{RangeOfType(image->type), options.levels},
                       PartOf(PixelsOf<P>(image), area));

@@ -43,7 +43,13 @@ std::vector<double> CutIntoWindows(const StoredImage& stored, TextureOptions& op
     options.bands = ChooseBands(image, BoundsOf(image.get()), options.wavelet);
     std::erase_if(options.bands, std::not_fn(IsDetailBand));
   }
-  return ExtractTextureFeatures(image, nullptr, options);
+  std::vector<double> features;
+  ExtractTextureFeatures(image, nullptr, options, /*sliding=*/true,
+                         [&](size_t windows, size_t length) {
+                           features.resize(windows * length);
+                           return features.data();
+                         });
+  return features;
 }
 
 }  // namespace

@@ -76,15 +76,16 @@ extern "C" Report* ovraExtractTextureFeatures(const GRImage_struct* image, const
                            wavelet ? *wavelet : kDefaultWaveletOptions,
                            cooccurrence ? *cooccurrence : kDefaultCooccurrenceOptions,
                            {listed.begin(), listed.end()}};
-    const std::vector<double> features = ExtractTextureFeatures(image, roi, options, sliding);
-    const size_t columns = options.FeatureCount(), rows = features.size() / columns;
-    ThrowUnless(std::max(rows, columns) <= INT32_MAX, kSignedCountTooLarge);
     auto report = NewResult<Report, &Report::waveletBands, &Report::textureFeatures>();
+    ExtractTextureFeatures(image, roi, options, sliding, [&](size_t rows, size_t columns) {
+      ThrowUnless(std::max(rows, columns) <= INT32_MAX, kSignedCountTooLarge);
+      report->textureFeatures = NewTable<double>(rows, columns).release();
+      report->textureFeaturesRows = int32_t(rows);
+      report->textureFeaturesCols = int32_t(columns);
+      return report->textureFeatures[0];
+    });
     report->waveletBands = CopyToCaller<int32_t>(options.bands).release();
     report->numWaveletBands = int32_t(options.bands.size());
-    report->textureFeatures = TableForCaller<double>(features, rows).release();
-    report->textureFeaturesRows = int32_t(rows);
-    report->textureFeaturesCols = int32_t(columns);
     return report;
   });
 }
@@ -128,10 +129,12 @@ extern "C" void GW_ExtractTextureFeatures(const GW_GRImage_struct* image, const 
   GWCall(40438, error, {Read(image), NotNull(window, wavelet, cooccurrence)}, [&](auto* source) {
     const CZRGWArray<int32_t> listed(bands);
     TextureOptions options{*window, *wavelet, *cooccurrence, {listed->begin(), listed->end()}};
-    const std::vector<double> values =
-        ExtractTextureFeatures(source, AutoROI::OrEmpty(roi), options, sliding);
-    const size_t columns = options.FeatureCount();
+    CZRGWArray2D<double> table(features);
+    ExtractTextureFeatures(source, AutoROI::OrEmpty(roi), options, sliding,
+                           [&](size_t rows, size_t columns) {
+                             table->Resize(rows, columns);
+                             return table->data();
+                           });
     listed->Assign(options.bands);
-    CZRGWArray2D<double>(features)->AssignFrom(values.data(), values.size() / columns, columns);
   });
 }

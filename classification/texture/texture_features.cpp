@@ -1,5 +1,7 @@
 #include "classification/texture/texture_features.h"
 
+#include <set>
+
 #include "classification/texture/wavelet_filters.h"
 #include "frame/parallel.h"
 #include "platform/services/regions/rectangles.h"
@@ -33,11 +35,11 @@ void CheckWindow(const TextureOptions& options, const Rect_struct& area) {
   ThrowUnless(step >= 0 && step <= width && step <= height, kBadStepSize);
 }
 
-std::vector<double> DescribeGrid(const BandLevels& levels) {
+void DescribeGrid(const BandLevels& levels, FeatureRoom allocate) {
   const auto [width, height, step] = levels.options().window;
   const WindowAxis across(levels.width(), width, step), down(levels.height(), height, step);
   const size_t stride = levels.options().FeatureCount(), columns = across.count();
-  std::vector<double> features(Lumeno::CheckedCount(columns * down.count()) * stride);
+  double* const features = allocate(Lumeno::CheckedCount(columns * down.count()), stride);
   ParallelRows(down.count(), columns * levels.WindowCost(), [&](int begin, int end) {
     WindowDescriber describer(levels);
     for (int row = begin; row < end; ++row) {
@@ -47,7 +49,6 @@ std::vector<double> DescribeGrid(const BandLevels& levels) {
       }
     }
   });
-  return features;
 }
 
 }  // namespace
@@ -60,12 +61,15 @@ BandLevels::BandLevels(const GRImage_struct* image, const RectBounds& area,
   CheckDecomposition(image, area, waveletType, options.bands);
   const WaveletFilters filters = LoadWaveletFilters(waveletType);
   Quantiser quantisers[kBandCount];
-  for (const int32_t band : options.bands) {
-    cells_[band] = std::make_unique_for_overwrite<uint16_t[]>(size_t(width_) * height_);
+  const std::set<int32_t> bands(options.bands.begin(), options.bands.end());
+  const size_t bandCells = size_t(width_) * height_;
+  cells_ = PixelBuffer(bands.size() * bandCells * sizeof(uint16_t));
+  for (auto* next = reinterpret_cast<uint16_t*>(cells_.data()); const int32_t band : bands) {
+    planes_[band] = {std::exchange(next, next + bandCells), width_, width_, height_};
     quantisers[band] = {RangeOfBand(band, filters, image->type), options.cooccurrence.levels};
   }
   Decompose(image, area, waveletType, options.bands, [&](int band, int y, auto row) {
-    MapPixels((*this)[band].rows(y, y + 1), quantisers[band],
+    MapPixels(planes_[band].rows(y, y + 1), quantisers[band],
               Plane<const float>{row.data(), 0, width_, 1});
   });
 }
@@ -89,8 +93,8 @@ void WindowDescriber::Describe(int left, int top, double* features) {
   }
 }
 
-std::vector<double> ExtractTextureFeatures(const GRImage_struct* image, const ROI_struct* roi,
-                                           TextureOptions& options, bool sliding) {
+void ExtractTextureFeatures(const GRImage_struct* image, const ROI_struct* roi,
+                            TextureOptions& options, bool sliding, FeatureRoom allocate) {
   ThrowUnless(IsInteger(image->type), kTypeNotSupported);
   const RectBounds area = TextureArea(image, roi);
   CheckLevels(options.cooccurrence.levels, image->type);
@@ -99,7 +103,7 @@ std::vector<double> ExtractTextureFeatures(const GRImage_struct* image, const RO
   CheckWindow(options, RectOf(area));
   TextureOptions used = options;
   if (!sliding) used.window = {RectOf(area).width, RectOf(area).height, 0};
-  return DescribeGrid(BandLevels(image, area, used));
+  DescribeGrid(BandLevels(image, area, used), allocate);
 }
 
 }  // namespace Classification

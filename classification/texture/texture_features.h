@@ -1,11 +1,10 @@
 // Describes windows of an image by the co-occurrence in its wavelet bands. Failures are thrown.
 #pragma once
 
-#include <memory>
-
 #include "classification/texture/cooccurrence.h"
 #include "classification/texture/wavelet_bands.h"
 #include "platform/kernels/numbers.h"
+#include "platform/services/images/pixel_buffer.h"
 
 namespace Classification {
 
@@ -41,16 +40,15 @@ class BandLevels {
   const TextureOptions& options() const { return options_; }
   int width() const { return width_; }
   int height() const { return height_; }
-  Plane<uint16_t> operator[](int band) const {
-    return {cells_[band].get(), width_, width_, height_};
-  }
+  Plane<const uint16_t> operator[](int band) const { return planes_[band]; }
   // Moving this many bytes takes about as long as describing a window.
   size_t WindowCost() const;
 
  private:
   const TextureOptions& options_;
   int width_, height_;
-  std::unique_ptr<uint16_t[]> cells_[kBandCount];
+  PixelBuffer cells_;
+  Plane<uint16_t> planes_[kBandCount];
 };
 
 // For one thread. The size of the window in the options holds a pair.
@@ -66,9 +64,12 @@ class WindowDescriber {
   CooccurrenceCounter counter_;
 };
 
+// allocate(windows, featuresOfEach) returns the room for the result.
+using FeatureRoom = FunctionRef<double*(size_t, size_t)>;
+
 // The features of all windows, row by row, or without `sliding` of the area as one window. An empty
 // list of bands in the options receives those of ChooseBands.
-std::vector<double> ExtractTextureFeatures(const GRImage_struct* image, const ROI_struct* roi,
-                                           TextureOptions& options, bool sliding = true);
+void ExtractTextureFeatures(const GRImage_struct* image, const ROI_struct* roi,
+                            TextureOptions& options, bool sliding, FeatureRoom allocate);
 
 }  // namespace Classification

@@ -5,6 +5,7 @@
 
 #include "classification/texture/wavelet_filters.h"
 #include "frame/parallel.h"
+#include "platform/services/images/pixel_buffer.h"
 #include "platform/services/regions/rectangles.h"
 
 namespace Classification {
@@ -146,8 +147,8 @@ void Decompose(const GRImage_struct* image, const RectBounds& area, uint32_t wav
   const BandSet wanted = SetOf(bands);
   const bool twoLevels = NeedsSecondLevel(wanted);
   const int width = RectOf(area).width, height = twoLevels ? RectOf(area).height : 0;
-  const auto cells = std::make_unique_for_overwrite<float[]>(size_t(width) * height);
-  const Plane<float> smooth{cells.get(), width, width, height};
+  const PixelBuffer cells(sizeof(float) * width * height);
+  const Plane<float> smooth{reinterpret_cast<float*>(cells.data()), width, width, height};
 
   const auto takeFirst = [&](int band, int y, std::span<const float> row) {
     if (band == OVRA_BAND_LL && twoLevels) std::ranges::copy(row, smooth.row(y));
