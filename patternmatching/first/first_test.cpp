@@ -122,7 +122,7 @@ TEST(FirstGeneration, TheHostLearnsAndMatchesWithSetups) {
   EXPECT_EQ(count, 2);
 }
 
-TEST(FirstGeneration, AMachineSettingLimitsTheCandidates) {
+TEST(FirstGeneration, FindsARowOfPartsAlsoUnderTheOldSetting) {
   const TestFolder folder;
   (folder / "settings").Write("Other=5\nUseLumeno50PMShift=1\r\n");
   std::vector<PartPose> parts;

@@ -83,6 +83,18 @@ TEST(Golden, LabelsTheDefectsOfATurnedBoardAndNothingElse) {
   }
 }
 
+TEST(Golden, HistogramMatchingUndoesAChangeOfContrast) {
+  const TestImage golden = GoldenBoard(), labels, none(OVRA_IMAGE_U8, kWidth, kHeight);
+  const TestImage harsh = GeneratedImage<PixelU8>(
+      kWidth, kHeight, [&](int x, int y) { return 2 * PixelsOf<PixelU8>(golden)(x, y) - 100; });
+  const PatternMatchRecord location{{kWidth / 2, kHeight / 2}, 0, 100, 0, {}};
+  for (const int32_t correction : {1, 2}) {
+    const GoldenCompareOptions options{0, correction, 1, 5, 5, 1};
+    ASSERT_TRUE(ovraCompareGoldenTemplate(harsh, golden, labels, labels, &location, &options));
+    EXPECT_EQ(bool(SamePixels(labels, none)), correction == 1);
+  }
+}
+
 struct GoldenRows : testing::Test {
   static TestImage Rows(std::array<uint8_t, 7> row) {
     return GeneratedImage<PixelU8>(7, 5, [&](int x, int) { return row[x]; });
