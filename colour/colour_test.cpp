@@ -145,6 +145,8 @@ TEST(ColourMatch, ScoresEachContourAndDistrustsEmptySpectra) {
   EXPECT_EQ(scores(), (std::vector{1000, 0, -1000}));
   learnt->values[1] = 0;
   EXPECT_EQ(scores(), (std::vector{-1000, -1000, -1000}));
+  learnt->values[5] = learnt->values[9] = 1e308;
+  EXPECT_EQ(scores(), (std::vector{-1000, -1000, -1000}));
   learnt->values[5] = INFINITY;
   EXPECT_TRUE(scores().empty());
   EXPECT_EQ(Status(ovraGetLastError()), kBadColorSpectrum);

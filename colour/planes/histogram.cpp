@@ -14,37 +14,42 @@ constexpr int kLevels = 256;
 using Levels = std::array<uint32_t, kLevels>;
 using PlaneLevels = std::array<Levels, 3>;
 
+// Neighbours are often equal and would wait for each other, so they count into tables of their own.
+using TwinLevels = std::array<PlaneLevels, 2>;
+
+// `chosen` is null, or the mask of the run.
+void CountRun(const uint32_t* words, const uint8_t* chosen, int count, PlaneSelection selection,
+              TwinLevels& counts) {
+  const auto add = [](uint32_t word, PlaneLevels& levels) {
+    ++levels[0][PlaneOf(word, 0)], ++levels[1][PlaneOf(word, 1)], ++levels[2][PlaneOf(word, 2)];
+  };
+  int x = 0;
+  if (!chosen && !selection.restricts()) {
+    for (; x + 1 < count; x += 2) add(words[x], counts[0]), add(words[x + 1], counts[1]);
+  }
+  for (; x < count; ++x) {
+    if ((!chosen || chosen[x]) && selection.Holds(words[x])) add(words[x], counts[x & 1]);
+  }
+}
+
 PlaneLevels CountLevels(const GRImage_struct* image, const GRImage_struct* mask, int32_t mode,
                         const PlaneSelection& selection) {
   const CoveredPixels covered(image, mask);
   const PlaneConverter converter(image, mode);
   PlaneLevels total{};
   std::mutex totalMutex;
-  ParallelRows(
-      covered.pixels.height, converter.RowCost(covered.pixels.width), [&](int begin, int end) {
-        PlaneLevels counts[2] = {};  // neighbours are often equal, and would wait for each other
-        converter.ForEachRun(covered.pixels, begin, end,
-                             [&](const uint32_t* words, int x, int y, int count) {
-                               const auto add = [&](int i) {
-                                 const uint32_t word = words[i];
-                                 PlaneLevels& levels = counts[i & 1];
-                                 ++levels[0][PlaneOf(word, 0)], ++levels[1][PlaneOf(word, 1)],
-                                     ++levels[2][PlaneOf(word, 2)];
-                               };
-                               const uint8_t* chosen = covered.MaskAt(x, y);
-                               if (!chosen && !selection.restricts()) {
-                                 for (int i = 0; i < count; ++i) add(i);
-                                 return;
-                               }
-                               for (int i = 0; i < count; ++i) {
-                                 if ((!chosen || chosen[i]) && selection.Holds(words[i])) add(i);
-                               }
-                             });
-        const std::lock_guard lock(totalMutex);
-        for (int p = 0; p < 3; ++p) {
-          for (int v = 0; v < kLevels; ++v) total[p][v] += counts[0][p][v] + counts[1][p][v];
-        }
-      });
+  const auto countRows = [&](int begin, int end) {
+    TwinLevels counts{};
+    const auto countRun = [&](const uint32_t* words, int x, int y, int count) {
+      CountRun(words, covered.MaskAt(x, y), count, selection, counts);
+    };
+    converter.ForEachRun(covered.pixels, begin, end, countRun);
+    const std::lock_guard lock(totalMutex);
+    for (int p = 0; p < 3; ++p) {
+      for (int v = 0; v < kLevels; ++v) total[p][v] += counts[0][p][v] + counts[1][p][v];
+    }
+  };
+  ParallelRows(covered.pixels.height, converter.RowCost(covered.pixels.width), countRows);
   return total;
 }
 

@@ -23,6 +23,36 @@ uint8_t DarknessThreshold(int saturation) {
   return uint8_t(123 * (std::round(std::exp((kGreyBelow - saturation) / 40.0) * 1e4) / 1e4) + 5);
 }
 
+class BinCounter {
+ public:
+  explicit BinCounter(const SpectrumBins& bins) : bins_(bins) {}
+
+  // `chosen` is null, or the mask of the run.
+  void Add(const uint32_t* hsl, const uint8_t* chosen, int count) {
+    if (chosen) return Add(hsl, count, [=](int x) { return chosen[x] != 0; });
+    Add(hsl, count, [](int) { return 1; });
+  }
+  void AddTo(std::span<double> spectrum) const {
+    for (const auto& way : counts_) {
+      for (size_t bin = 0; bin < spectrum.size(); ++bin) spectrum[bin] += double(way[bin]);
+    }
+  }
+
+ private:
+  static constexpr int kWays = 4;  // neighbours often share a bin, and would wait for each other
+
+  void Add(const uint32_t* hsl, int count, auto weightAt) {
+    int x = 0;
+    while (x + kWays <= count) {
+      for (auto& way : counts_) way[bins_(hsl[x])] += weightAt(x), ++x;
+    }
+    for (; x < count; ++x) counts_[0][bins_(hsl[x])] += weightAt(x);
+  }
+
+  const SpectrumBins bins_;
+  uint64_t counts_[kWays][kMostSpectrumBins] = {};
+};
+
 // All NaN when no pixel counts.
 std::vector<double> SpectrumOf(const GRImage_struct* image, const GRImage_struct* mask,
                                const SpectrumBins& bins) {
@@ -30,38 +60,28 @@ std::vector<double> SpectrumOf(const GRImage_struct* image, const GRImage_struct
   const CoveredPixels covered(image, mask);
   std::vector<double> spectrum(bins.count());
   std::mutex spectrumMutex;
-  ParallelRows(
-      covered.pixels.height, converter.RowCost(covered.pixels.width), [&](int begin, int end) {
-        constexpr int kWays = 4;  // neighbours often share a bin, and would wait for each other
-        uint64_t counts[kWays][kMostSpectrumBins] = {};
-        converter.ForEachRun(covered.pixels, begin, end,
-                             [&](const uint32_t* words, int x, int y, int count) {
-                               const uint8_t* chosen = covered.MaskAt(x, y);
-                               if (chosen) {
-                                 for (int i = 0; i < count; ++i)
-                                   counts[i % kWays][bins(words[i])] += chosen[i] != 0;
-                               } else {
-                                 for (int i = 0; i < count; ++i)
-                                   ++counts[i % kWays][bins(words[i])];
-                               }
-                             });
-        const std::lock_guard lock(spectrumMutex);
-        for (const auto& way : counts) {
-          for (int bin = 0; bin < bins.count(); ++bin) spectrum[bin] += double(way[bin]);
-        }
-      });
+  const auto countRows = [&](int begin, int end) {
+    BinCounter counter(bins);
+    const auto countRun = [&](const uint32_t* words, int x, int y, int count) {
+      counter.Add(words, covered.MaskAt(x, y), count);
+    };
+    converter.ForEachRun(covered.pixels, begin, end, countRun);
+    const std::lock_guard lock(spectrumMutex);
+    counter.AddTo(spectrum);
+  };
+  ParallelRows(covered.pixels.height, converter.RowCost(covered.pixels.width), countRows);
   const double total = std::accumulate(spectrum.begin(), spectrum.end(), 0.0);
   for (double& share : spectrum) share /= total;
   return spectrum;
 }
 
 // Smoothed and scaled to a sum of 1, without the bins where `learnt` is negative; empty when
-// nothing is left.
+// nothing is left, or the sum is no finite number.
 std::vector<double> Comparable(std::span<const double> spectrum, std::span<const double> learnt) {
   std::vector<double> kept(spectrum.size());
   for (size_t i = 0; i < kept.size(); ++i) kept[i] = learnt[i] < 0 ? 0 : spectrum[i];
   const double sum = std::accumulate(kept.begin(), kept.end(), 0.0);
-  if (!(sum > 0)) return {};
+  if (sum == 0 || !std::isfinite(sum)) return {};
   kept = SmoothSpectrumBins(kept);
   for (double& share : kept) share /= sum;
   return kept;
@@ -71,7 +91,7 @@ int32_t ScoreOf(std::span<const double> expected, std::span<const double> found)
   if (expected.empty() || found.empty()) return kNoScore;
   double distance = 0;
   for (size_t i = 0; i < found.size(); ++i) distance += std::abs(expected[i] - found[i]);
-  return distance <= 4 ? int32_t((2 - distance) * 500) : kNoScore;
+  return int32_t((2 - distance) * 500);
 }
 
 // Makes the mask just large enough for the contour's pixels within the image.

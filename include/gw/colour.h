@@ -110,8 +110,8 @@ OVRA_API void GW_ColorThresholdPreview(const GW_GRImage_struct* source,
 OVRA_API void GW_ColorLearn(const GW_GRImage_struct* image, int32_t sensitivity, const GW_ROI* roi,
                             int32_t saturation, GWHandle spectrum, GW_Error_struct* error);
 
-/* As ovraMatchColor, into arrays of int32_t that are empty after a failure. A flag is 1 when its
- * score reaches the minimum. */
+/* As ovraMatchColor, into arrays of int32_t that are empty when the matching fails. A flag is 1
+ * when its score reaches the minimum. */
 OVRA_API void GW_ColorMatch(const GW_GRImage_struct* image, GWHandle spectrum, const GW_ROI* roi,
                             const double* minimumScore, int32_t saturation, GWHandle flags,
                             GWHandle scores, GW_Error_struct* error);

@@ -5,10 +5,13 @@
 
 OVRA_BEGIN
 
-/* Modes: 0 red, green, blue; 1 hue, saturation, lightness, as in HSL32 images; 2 hexcone hue,
- * saturation, largest channel; 3 the same with the mean of the largest and the smallest channel; 4
- * CIE L*a*b*; 5 CIE XYZ. In modes 0 to 3 each plane runs from 0 to 255, and the way back from modes
- * 2 and 3 may lose a level. The CIE modes take the channels as linear. */
+/* Modes: 0 red, green, blue; 1 hue, saturation, lightness (the luma), as in HSL32 images; 2 hexcone
+ * hue, saturation, largest channel; 3 the same with the mean of the largest and the smallest
+ * channel; 4 CIE L*a*b*; 5 CIE XYZ, both of linear channels. In modes 0 to 3 each plane runs from 0
+ * to 255. Mode 2 has the saturation of mode 3, not the usual (largest - smallest) / largest.
+ * The way back is not exact, also for planes that were left as they are: a channel moves by up to
+ * 17 levels in mode 1 and 4 in mode 3. Mode 2 cannot tell a tint with a channel at 255 from the
+ * pure colour, so pink can come back as red: change images in mode 3. Greys come back exactly. */
 typedef struct TPixColor32_union {
   uint8_t plane3, plane2, plane1, alpha;
 } TPixColor32_union;

@@ -45,16 +45,22 @@ class HueTable {
   HueTable() {
     for (int i = 0; i < kSide; ++i) {
       for (int j = 0; j < kSide; ++j) {
-        hues_[i][j] = uint8_t(HueOf((i - 255) * kByteTo16, (j - 255) * kByteTo16));
+        hues_[i * kSide + j] = uint8_t(HueOf((i - 255) * kByteTo16, (j - 255) * kByteTo16));
       }
     }
   }
-  uint8_t operator()(RGB_struct p) const {
-    return hues_[p.red - p.green + 255][p.green - p.blue + 255];
+  // The places come first, so that their arithmetic vectorises.
+  void LookUp(const uint32_t* pixels, int count, uint32_t* hues) const {
+    const auto placeOf = [](uint32_t pixel) {
+      const int red = pixel >> 16 & 255, green = pixel >> 8 & 255, blue = pixel & 255;
+      return uint32_t((red - green + 255) * kSide + green - blue + 255);
+    };
+    MapRun(hues, count, placeOf, pixels);
+    _Pragma("GCC unroll 4") for (int x = 0; x < count; ++x) hues[x] = hues_[hues[x]];
   }
 
  private:
-  uint8_t hues_[kSide][kSide];
+  uint8_t hues_[kSide * kSide];
 };
 
 // How a hue divides full saturation s among the channels: each has the share (1 + s * lean) / 3.
@@ -103,29 +109,32 @@ void RowToRGB(Plane<const HSL_struct> in, Plane<RGB_struct> out) {
 }
 
 // Hexcone hues run from 0 to 65535.
-constexpr int kSixth = 10922, kGreenHue = 21845, kCyanHue = 32767, kBlueHue = 43690;
+constexpr int kSixth = 10922, kGreenHue = 21845, kBlueHue = 43690;
 
-// Half the distance of the largest and the smallest channel.
-int HalfChroma(uint32_t saturation, uint32_t level, int32_t mode) {
-  if (mode == kColorHexconeLightness) return std::min(level, 65536 - level) * saturation >> 16;
-  return 2 * level > saturation + 65536 ? (65536 - level) * saturation / (65536 - saturation)
-                                        : level * saturation / (saturation + 65536);
+// Half the distance of the largest and the smallest channel. In double precision the quotient
+// truncates as that of integers would.
+KERNEL_INLINE int HalfChroma(int saturation, int level, bool withValue) {
+  if (!withValue) return std::min(level, 65536 - level) * saturation >> 16;
+  const bool isLight = 2 * level > saturation + 65536;
+  const int room = isLight ? 65536 - level : level;
+  return int(double(room) * saturation / (65536 + (isLight ? -saturation : saturation)));
 }
 
-ColorTriple HexconeToRGB(ColorTriple colour, int32_t mode) {
-  const int hue = colour.plane1 * kByteTo16, level = colour.plane3 * kByteTo16;
-  const int chroma = 2 * HalfChroma(colour.plane2 * kByteTo16, level, mode);
-  const int bottom = level - (mode == kColorHexconeValue ? chroma : chroma / 2);
-  const auto ramp = [&](int step) {
-    return Saturate<uint8_t>((bottom + chroma * step / kSixth) >> 8);
+// One channel is the largest, one the smallest, and the third on its way between the two.
+KERNEL_INLINE uint32_t FromHexcone(uint32_t planes, bool withValue) {
+  const int hue = int(planes >> 16 & 255) * kByteTo16, level = int(planes & 255) * kByteTo16;
+  const int chroma = 2 * HalfChroma(int(planes >> 8 & 255) * kByteTo16, level, withValue);
+  const int bottom = level - (withValue ? chroma : chroma / 2);
+  const int fromRed = std::min(hue, 65536 - hue), fromGreen = std::abs(hue - kGreenHue),
+            fromBlue = std::abs(hue - kBlueHue);
+  const int fromPrimary = std::min(fromRed, std::min(fromGreen, fromBlue));
+  const auto byte = [=](int rise) { return std::min(std::max((bottom + rise) >> 8, 0), 255); };
+  const int low = byte(0), high = byte(chroma), between = byte(chroma * fromPrimary / kSixth);
+  const auto channel = [=](int fromOwn) {
+    return fromOwn <= kSixth ? high : fromOwn <= kGreenHue ? between : low;
   };
-  const uint8_t low = ramp(0), high = ramp(kSixth);
-  if (hue <= kSixth) return {high, ramp(hue), low};
-  if (hue <= kGreenHue) return {ramp(kGreenHue - hue), high, low};
-  if (hue <= kCyanHue) return {low, high, ramp(hue - kGreenHue)};
-  if (hue <= kBlueHue) return {low, ramp(kBlueHue - hue), high};
-  if (hue <= kBlueHue + kSixth) return {ramp(hue - kBlueHue), low, high};
-  return {high, low, ramp(65536 - hue)};
+  return (planes & 0xFF000000) | channel(fromRed) << 16 | channel(fromGreen) << 8 |
+         channel(fromBlue);
 }
 
 // Both quotients truncate as integers would: the first in single, the second in double precision.
@@ -151,11 +160,11 @@ void RunFromRGB(const uint32_t* in, int count, int32_t mode, uint32_t* out) {
   if (mode == kColorHexconeLightness)
     return MapRun(
         out, count, [](uint32_t pixel) { return ToHexcone(pixel, false); }, in);
-  static const HueTable hueOf;
-  uint8_t hues[PlaneConverter::kRun];
-  for (int x = 0; x < count; ++x) hues[x] = hueOf(std::bit_cast<RGB_struct>(in[x]));
+  static const HueTable table;
+  uint32_t hues[PlaneConverter::kRun];
+  table.LookUp(in, count, hues);
   // Whole words vectorise far better than records of four bytes.
-  const auto toHSL = [](uint32_t pixel, uint8_t hue) {
+  const auto toHSL = [](uint32_t pixel, uint32_t hue) {
     const int red = pixel >> 16 & 255, green = pixel >> 8 & 255, blue = pixel & 255;
     return (pixel & 0xFF000000) | hue << 16 | SaturationOf<float>(red, green, blue) << 8 |
            LightnessOf(red, green, blue);
@@ -168,11 +177,11 @@ void RunToRGB(const uint32_t* in, int count, int32_t mode, uint32_t* out) {
     return RowToRGB({reinterpret_cast<const HSL_struct*>(in), count, count, 1},
                     {reinterpret_cast<RGB_struct*>(out), count, count, 1});
   }
-  for (int x = 0; x < count; ++x) {
-    const auto [red, green, blue] =
-        HexconeToRGB({PlaneOf(in[x], 0), PlaneOf(in[x], 1), PlaneOf(in[x], 2)}, mode);
-    out[x] = (in[x] & 0xFF000000) | red << 16 | green << 8 | blue;
-  }
+  if (mode == kColorHexconeValue)
+    return MapRun(
+        out, count, [](uint32_t planes) { return FromHexcone(planes, true); }, in);
+  MapRun(
+      out, count, [](uint32_t planes) { return FromHexcone(planes, false); }, in);
 }
 
 // The modes differ.
@@ -181,10 +190,17 @@ void ConvertRun(const uint32_t* in, int count, int32_t from, int32_t to, uint32_
   if (to != kColorRGB) RunFromRGB(in, count, to, out);
 }
 
+uint32_t WordOf(ColorTriple colour) {
+  return colour.plane1 << 16 | colour.plane2 << 8 | colour.plane3;
+}
+ColorTriple TripleOf(uint32_t word) {
+  return {PlaneOf(word, 0), PlaneOf(word, 1), PlaneOf(word, 2)};
+}
+
 void ToIntegers(const void* triples, size_t count, int32_t mode, void* integers) {
   for (size_t i = 0; i < count; ++i) {
-    const auto [red, green, blue] = TripleToRGB(static_cast<const ColorTriple*>(triples)[i], mode);
-    static_cast<uint32_t*>(integers)[i] = red << 16 | green << 8 | blue;
+    static_cast<uint32_t*>(integers)[i] =
+        WordOf(TripleToRGB(static_cast<const ColorTriple*>(triples)[i], mode));
   }
 }
 
@@ -247,11 +263,7 @@ void HSLToRGBPixels(Plane<const HSL_struct> in, Plane<RGB_struct> out) {
 ColorTriple TripleFromRGB(ColorTriple rgb, int32_t mode) {
   RequireByteMode(mode);
   if (mode == kColorRGB) return rgb;
-  if (mode != kColorHSL) {
-    const uint32_t word =
-        ToHexcone(rgb.plane1 << 16 | rgb.plane2 << 8 | rgb.plane3, mode == kColorHexconeValue);
-    return {PlaneOf(word, 0), PlaneOf(word, 1), PlaneOf(word, 2)};
-  }
+  if (mode != kColorHSL) return TripleOf(ToHexcone(WordOf(rgb), mode == kColorHexconeValue));
   const HSL_struct pixel = RGBToHSLPixel({rgb.plane3, rgb.plane2, rgb.plane1, 0});
   return {pixel.hue, pixel.saturation, pixel.lightness};
 }
@@ -259,7 +271,7 @@ ColorTriple TripleFromRGB(ColorTriple rgb, int32_t mode) {
 ColorTriple TripleToRGB(ColorTriple colour, int32_t mode) {
   RequireByteMode(mode);
   if (mode == kColorRGB) return colour;
-  if (mode != kColorHSL) return HexconeToRGB(colour, mode);
+  if (mode != kColorHSL) return TripleOf(FromHexcone(WordOf(colour), mode == kColorHexconeValue));
   const RGB_struct pixel = ConvertHSLtoRGB({colour.plane3, colour.plane2, colour.plane1, 0});
   return {pixel.red, pixel.green, pixel.blue};
 }

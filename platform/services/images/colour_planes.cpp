@@ -8,12 +8,15 @@
 
 namespace {
 
-KERNEL void SplitRun(const uint32_t* __restrict words, int count, uint8_t* first, uint8_t* second,
+// Read as halves, the words need fewer shuffles.
+KERNEL void SplitRun(const uint32_t* words, int count, uint8_t* first, uint8_t* second,
                      uint8_t* third) {
-  for (int x = 0; x < count; ++x) {
-    first[x] = PlaneOf(words[x], 0);
-    second[x] = PlaneOf(words[x], 1);
-    third[x] = PlaneOf(words[x], 2);
+  const auto* halves = reinterpret_cast<const uint16_t*>(words);
+  LANES for (std::ptrdiff_t x = 0; x < count; ++x) {
+    const uint16_t low = halves[2 * x], high = halves[2 * x + 1];
+    first[x] = uint8_t(high);
+    second[x] = uint8_t(low >> 8);
+    third[x] = uint8_t(low);
   }
 }
 
@@ -60,7 +63,9 @@ Status ExtractColorPlanes(const GRImage_struct* image, GRImage_struct* plane1,
       }
     };
     SpreadRows(image->height, converter.RowCost(image->width), [&](int begin, int end) {
-      converter.ForEachRun(ColourWords(image), begin, end, split);
+      const auto in = ColourWords(image);
+      if (mode != NativeMode(image)) return converter.ForEachRun(in, begin, end, split);
+      for (int y = begin; y < end; ++y) split(in.row(y), 0, y, in.width);
     });
   });
 }

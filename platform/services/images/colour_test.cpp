@@ -23,6 +23,9 @@ TEST(Colour, KnownColours) {
       {kColorHexconeLightness, {0, 255, 127}, {254, 0, 0}},
       {kColorHexconeValue, {42, 255, 255}, {255, 252, 0}},
       {kColorHexconeValue, {14, 153, 200}, {200, 99, 50}},
+      {kColorHexconeLightness, {255, 253, 233}, {255, 211, 212}},
+      {kColorHexconeValue, {149, 128, 30}, {9, 19, 30}},
+      {kColorHexconeLightness, {149, 128, 20}, {10, 19, 30}},
   };
   for (const Case& c : forward) EXPECT_EQ(TripleFromRGB(c.from, c.mode), c.to) << &c - forward;
   for (const Case& c : back) EXPECT_EQ(TripleToRGB(c.from, c.mode), c.to) << &c - back;
