@@ -36,6 +36,7 @@ class BandFitter {
   }
 
   Trim Fit() {
+    if (IsFarInside(centre_.start) && IsFarInside(centre_.end) && Accepts({})) return {};
     if (lineCount_ == 1) return FitSingleLine();
     while (lineCount_ > 1) {
       const Trim trimOfA = FitSide(0), trim = trimOfA.With(FitSide(1));
@@ -53,6 +54,11 @@ class BandFitter {
   }
 
  private:
+  bool IsFarInside(PointFloat point) const {
+    const float reach = float(offsets_[0]) + 3;
+    return std::min({point.x, point.y, size_.x - 1 - point.x, size_.y - 1 - point.y}) > reach;
+  }
+
   // Nothing for a line that stays out of the image less its `rim`.
   std::optional<Trim> TrimOf(double toTheLeft, float rim) const {
     const LineFloat line = Shifted(centre_, direction_, toTheLeft);

@@ -29,6 +29,12 @@ struct GridSides {
       : left(PointsBetween(corners[0], corners[3], height)),
         right(PointsBetween(corners[1], corners[2], height)) {}
 
+  KERNEL_INLINE PointRow RowToSum(int y, int width) const {
+    const PointFloat first = left(y), last = right(y);
+    const double perStep = width > 1 ? 1.0 / (width - 1) : 0;
+    return {first, perStep * PointDouble{last.x - first.x, last.y - first.y}};
+  }
+
   PointRow left, right;
 };
 
@@ -139,20 +145,53 @@ void AddNearestPixels(const CalibratedSampler<T>& sampler, PointRow points,
   }
 }
 
+// Short rows share their batches, which are filled up to whole vectors: the ends of the loops would
+// otherwise cost more than the samples do.
+constexpr int kShortRow = PointBatch<float>::kCapacity / 2;
+KERNEL void SumShortRows(Plane<const uint8_t> image, const GridSides& sides, int height,
+                         std::span<int32_t> sums) {
+  constexpr int kPointLanes = 8, kPixelLanes = 32;
+  const int width = int(sums.size());
+  PointBatch<float> batch;
+  uint8_t samples[batch.kCapacity];
+  for (int y = 0; y < height;) {
+    int count = 0;
+    for (; y < height && count + width + kPointLanes <= batch.kCapacity; ++y, count += width) {
+      const PointRow points = sides.RowToSum(y, width);
+      for (int first = 0; first < width; first += kPointLanes) {
+        LANES for (int i = 0; i < kPointLanes; ++i) {
+          const PointFloat point = points(first + i);
+          batch.x[count + first + i] = point.x, batch.y[count + first + i] = point.y;
+        }
+      }
+    }
+    batch.count = DivideRoundingUp(count, kPixelLanes) * kPixelLanes;
+    for (int i = count; i < batch.count; ++i) batch.x[i] = batch.y[i] = 0;
+    SampleBatch(image, kBilinear, batch, samples);
+    for (const uint8_t* row = samples; row < samples + count; row += width) {
+      LANES for (int x = 0; x < width; ++x) sums[x] += row[x];
+    }
+  }
+}
+
 template <class T>
 void SumGridRows(const CalibratedSampler<T>& sampler, const PointFloat* corners, int height,
                  std::span<int32_t> sums) {
   const GridSides sides(corners, height);
   const int width = int(sums.size());
-  const double perStep = width > 1 ? 1.0 / (width - 1) : 0;
+  if constexpr (std::is_same_v<T, uint8_t>) {
+    const bool sumsFit = height <= INT32_MAX / UINT8_MAX;
+    if (width <= kShortRow && sumsFit && sampler.interpolation() == kBilinear &&
+        !sampler.converts())
+      return SumShortRows(sampler.image(), sides, height, sums);
+  }
   const auto addStretch = [&](int first, Plane<T> samples) {
     const Plane<int32_t> row{&sums[first], 0, samples.width, 1};
     MapPixels(
         row, [](int32_t sum, T sample) { return AddSample(sum, sample); }, row, samples);
   };
   for (int y = 0; y < height; ++y) {
-    const PointFloat left = sides.left(y), right = sides.right(y);
-    const PointRow points{left, perStep * PointDouble{right.x - left.x, right.y - left.y}};
+    const PointRow points = sides.RowToSum(y, width);
     if (sampler.interpolation() == kZeroOrder) {
       AddNearestPixels(sampler, points, sums);
     } else {

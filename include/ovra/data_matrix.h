@@ -52,7 +52,11 @@ typedef struct DataMatrixSearchSettings_struct {
 } DataMatrixSearchSettings_struct;
 
 typedef enum DataMatrixAdvancedOptionId_enum {
-  OVRA_DATA_MATRIX_LINE_SEARCH = 0,  /* first looks for two lines that form the solid L */
+  /* First looks for two lines that form the solid L, in a reduced copy of the image or region. The
+   * read fails with OVRA_ERR_BadShapeSizeLimits if that area or `minSize` is below 12 pixels, or
+   * `minSize` is below 6 for each whole 256 pixels of the shorter side: the default will not do
+   * from 2560 pixels on. */
+  OVRA_DATA_MATRIX_LINE_SEARCH = 0,
   OVRA_DATA_MATRIX_SHARPEN = 1,      /* the resampled symbol */
   OVRA_DATA_MATRIX_FIRST_DECODE = 2, /* ends the trials at once, though one with fewer
                                         corrections may follow */

@@ -1,6 +1,7 @@
 #include "codes/matrix/entry/read_codes.h"
 
 #include "frame/regions/roi_rectangle.h"
+#include "geometry/points.h"
 #include "platform/services/images/scratch_image.h"
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_pixels.h"
@@ -64,6 +65,22 @@ void PaintQuadrilateral(GreyPicture& picture, const Quadrilateral& corners) {
                      });
 }
 
+bool LiesOn(const Code2DReadResult& part, const Code2DReadResult& symbol) {
+  const PointDouble centre = (PixelCentre(part.corners[0]) + PixelCentre(part.corners[2])) / 2;
+  for (int i = 0; i < 4; ++i) {
+    const PointDouble corner = PixelCentre(symbol.extent[i]);
+    if (Cross(PixelCentre(symbol.extent[(i + 1) % 4]) - corner, centre - corner) <= 0) return false;
+  }
+  return true;
+}
+
+// A symbol may be met at neighbouring angles, and on both sides of a blot that cuts it in two.
+bool IsRepeated(const Code2DReadResult& result, const Code2DReadResults& earlier) {
+  return std::ranges::any_of(earlier, [&](const Code2DReadResult& other) {
+    return other.data == result.data && (LiesOn(result, other) || LiesOn(other, result));
+  });
+}
+
 // What a level has found is blacked out, in a copy, so that the finer ones do not find it again.
 Code2DReadResults ReadPyramid(GreyView image, const Code2DReadOptions& options,
                               const Code2DReader& reader) {
@@ -75,12 +92,14 @@ Code2DReadResults ReadPyramid(GreyView image, const Code2DReadOptions& options,
                                   ? reader.readAtLevel(SubsampleImage(image, step), level, options)
                                   : reader.readAtLevel(image, level, options);
     for (Code2DReadResult& result : found) {
-      for (Point_struct& corner : result.corners) corner = {corner.x * step, corner.y * step};
+      for (Quadrilateral* outline : {&result.corners, &result.extent}) {
+        for (Point_struct& corner : *outline) corner = {corner.x * step, corner.y * step};
+      }
       if (level > 0 && ReadsAll(options)) {
         if (results.empty()) image = painted = GreyPicture(image);
         PaintQuadrilateral(painted, result.corners);
       }
-      results.push_back(std::move(result));
+      if (!IsRepeated(result, results)) results.push_back(std::move(result));
     }
     if (!results.empty() && !ReadsAll(options)) break;
   }

@@ -20,6 +20,8 @@ struct Code2DReadResult {
   std::string data;
   Quadrilateral corners;  // in order around the symbol
   int correctedErrors, erasures, rows, columns;
+  // The whole symbol, clockwise, from a reader whose `corners` may hold only the part that it read.
+  Quadrilateral extent{};
 };
 using Code2DReadResults = std::vector<Code2DReadResult>;
 

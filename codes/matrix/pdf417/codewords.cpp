@@ -140,19 +140,19 @@ std::optional<Message> CorrectAndDecode(std::vector<uint16_t> codewords, int che
   constexpr int kReserve = 2;
   const int dataCount = int(codewords.size()) - checkCount;
   if (dataCount < 2 || checkCount < kReserve) return {};
+  const auto erasures = int(std::ranges::count(codewords, kUnread));
   std::vector<uint8_t> erased(codewords.size());
   for (size_t i = 0; i < codewords.size(); ++i) {
     if (codewords[i] == kUnread) erased[i] = 1, codewords[i] = 0;
   }
   const auto corrections = bcrCReedSolomon::PDF417(checkCount).Decode(codewords, erased);
-  if (!corrections || corrections->erasures + 2 * corrections->errors + kReserve > checkCount)
-    return {};
+  if (!corrections || erasures + 2 * corrections->errors + kReserve > checkCount) return {};
   const int length = codewords[0];  // counts itself
   if (length < 1 || length > dataCount) return {};
   auto message = DecodeCodewordStream(std::span(codewords).subspan(1, length - 1));
   if (message) {
     message->correctedErrors = corrections->errors;
-    message->erasures = corrections->erasures;
+    message->erasures = erasures;
   }
   return message;
 }

@@ -69,6 +69,9 @@ TEST(PDF417Codewords, CorrectionKeepsItsReserveAndChecksTheLength) {
   codewords[8] = kUnread;
   EXPECT_FALSE(CorrectAndDecode(codewords, 4));
 
+  // An erasure counts even where the codeword was 0.
+  EXPECT_EQ(CorrectAndDecode({3, kUnread, 1, 795, 187, 615, 609}, 4).value().erasures, 1);
+
   // Multiples of a valid word are valid, but their descriptors are 0 and 10.
   for (const int factor : {0, 2}) {
     codewords = {5, 453, 178, 121, 239, 452, 327, 657, 619};

@@ -172,12 +172,16 @@ class GridPass {
     auto message =
         CorrectAndDecode(codewords_, byDescriptor ? total - length : layout_.checkCount());
     if (!message) return {};
-    if (survey_.flipped()) std::ranges::reverse(cornerX_);
-    if (survey_.turned()) {
-      std::ranges::rotate(cornerX_, cornerX_.begin() + 2);
-      for (int& x : cornerX_) x = survey_.view().width - 1 - x;
+    const int right = survey_.view().width - 1, bottom = survey_.view().height - 1;
+    if (survey_.flipped()) {
+      std::ranges::reverse(corners_);
+      for (Point_struct& corner : corners_) corner.y = bottom - corner.y;
     }
-    return DecodedSymbol{std::move(*message), layout_.rows, layout_.columns, cornerX_};
+    if (survey_.turned()) {
+      std::ranges::rotate(corners_, corners_.begin() + 2);
+      for (Point_struct& corner : corners_) corner = {right - corner.x, bottom - corner.y};
+    }
+    return DecodedSymbol{std::move(*message), layout_.rows, layout_.columns, corners_};
   }
 
  private:
@@ -224,10 +228,12 @@ class GridPass {
     const int64_t expected = model_.moduleWidth;
     int64_t module = elected.value == kUnread ? expected : elected.moduleSum / elected.votes();
     if (std::min(module, expected) < 70 * std::max(module, expected) / 100) module = expected;
+    const int halfRow = RoundedQuotient(model_.rowHeight / 2, kRowUnits);
+    const int x = model_.X(row), y = model_.Y(row) + (row == 0 ? -halfRow : halfRow);
     if (column == 0)
-      cornerX_[row == 0 ? 0 : 3] = model_.X(row) - RoundedQuotient(kModulesBefore * module, 256);
+      corners_[row == 0 ? 0 : 3] = {x - RoundedQuotient(kModulesBefore * module, 256), y};
     if (column == layout_.columns - 1)
-      cornerX_[row == 0 ? 1 : 2] = model_.X(row) + RoundedQuotient(kModulesAfter * module, 256);
+      corners_[row == 0 ? 1 : 2] = {x + RoundedQuotient(kModulesAfter * module, 256), y};
   }
 
   SymbolSurvey& survey_;
@@ -239,7 +245,7 @@ class GridPass {
   ColumnModel model_;
   int columnsRead_ = 0;
   std::vector<uint16_t> codewords_;
-  std::array<int, 4> cornerX_{};
+  std::array<Point_struct, 4> corners_{};
 };
 
 // Whether the first row, followed across by the slant of either side, misses the other side.

@@ -5,14 +5,15 @@
 
 #include "codes/matrix/pdf417/codewords.h"
 #include "codes/matrix/support/grey_picture.h"
+#include "ovra/types.h"
 
 namespace pdf417 {
 
 struct DecodedSymbol {
   Message message;
   int rows, columns;
-  // The pixel columns of the corners, clockwise from the top left of the picture.
-  std::array<int, 4> cornerX;
+  // Clockwise from the top left of the picture, and beyond it if that shows only some of the rows.
+  std::array<Point_struct, 4> corners;
 };
 
 std::optional<DecodedSymbol> DecodeSymbol(GreyPicture picture);

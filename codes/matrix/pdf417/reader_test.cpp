@@ -76,6 +76,25 @@ TEST(PDF417Reader, ReadsSeveralSymbolsOnceEach) {
   EXPECT_EQ(all, (Texts{"lower", "upper"}));
 }
 
+TEST(PDF417Reader, TellsTwoHalvesOfASymbolFromTwoEqualSymbols) {
+  const SymbolModules whole = EncodeSymbol({BARCODE_PDF417, "twice", 5, 3});
+  SymbolModules cut = whole;
+  std::fill_n(&cut.at(cut.rows / 2 - 1, 0), 3 * cut.columns, 0);
+  for (const double degrees : {10, 190}) {
+    const PDF417Read read(DrawSymbol(cut, Scene(degrees)).image, OVRA_CODE2D_SEARCH_ALL);
+    EXPECT_EQ(read.texts(), Texts{"twice"}) << degrees;
+  }
+
+  const TestImage image = GeneratedImage<PixelU8>(440, 520, [](int, int) { return 215; });
+  for (const double side : {-1, 1}) {
+    SymbolScene scene = Scene(0);
+    scene.offset = {0, side * (whole.rows + 3) * scene.moduleSize * scene.rowHeight / 2};
+    PaintSymbol(image, whole, scene);
+  }
+  BlurAndAddNoise(image, {});
+  EXPECT_EQ(PDF417Read(image, OVRA_CODE2D_SEARCH_ALL).texts(), (Texts{"twice", "twice"}));
+}
+
 TEST(PDF417Reader, FindsNothingInNoiseOrBars) {
   const auto bars = GeneratedImage<PixelU8>(
       200, 150, [](int x, int y) { return y > 30 && y < 120 && x % 7 < 3 ? 0 : 255; });

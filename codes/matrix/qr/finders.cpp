@@ -67,10 +67,6 @@ std::optional<Section> FindFinderOnEdges(Edges edges, bool startsRising, size_t 
   return best;
 }
 
-bool BeginsSection(Edges edges) {
-  return edges.size() >= 6 && FindFinderOnEdges(edges.first(6), edges[0].rising, /*starts=*/1);
-}
-
 class FinderScan {
  public:
   FinderScan(const GRImage_struct* image, const ROI_struct* roi, const FinderOptions& options)
@@ -79,7 +75,7 @@ class FinderScan {
         options_(options),
         search_(MakeFineSearch(OVRA_POLARITY_ALL, options.edgeThreshold)) {}
 
-  std::array<FinderList, 2> ScanForFinderCandidates(Crossings crossings) {
+  std::array<FinderList, 2> ScanForFinderCandidates() {
     const ScanLines lines =
         PlanScanLines(image_, roi_, Saturate<uint32_t>(uint64_t{3} * options_.minModuleSize));
     EdgeSearch scan = MakeCodeEdgeSearch(OVRA_IMAGE_U8, OVRA_POLARITY_ALL, kScanWidth,
@@ -89,7 +85,6 @@ class FinderScan {
       const Edges edges = FindEdgesAlong(scan, image_, start, lines.kDirection, lines.length, roi_);
       for (size_t i = 0; i + 2 < edges.size(); ++i) {
         if (options_.polarity == !edges[i].rising) continue;
-        if (crossings == Crossings::kThroughCore && !BeginsSection(edges.subspan(i))) continue;
         if (const auto finder = ConfirmFinderCandidate(edges.subspan(i, 3)))
           lists[finder->polarity].push_back(*finder);
       }
@@ -298,9 +293,8 @@ void KeepBestInOrder(FinderList& finders) {
 }  // namespace
 
 std::array<FinderList, 2> FindFinderPatterns(const GRImage_struct* image, const ROI_struct* roi,
-                                             const FinderOptions& options, Crossings crossings) {
-  std::array<FinderList, 2> lists =
-      FinderScan(image, roi, options).ScanForFinderCandidates(crossings);
+                                             const FinderOptions& options) {
+  std::array<FinderList, 2> lists = FinderScan(image, roi, options).ScanForFinderCandidates();
   for (FinderList& list : lists) {
     FinderFit fit(image, options.edgeThreshold);
     for (QRFinderCandidate& finder : MergeFinderCandidates(std::exchange(list, {}))) {
@@ -314,6 +308,7 @@ std::array<FinderList, 2> FindFinderPatterns(const GRImage_struct* image, const 
 EdgeSearch MakeFineSearch(uint32_t edgePolarity, uint32_t threshold) {
   EdgeSearch search = MakeCodeEdgeSearch(OVRA_IMAGE_U8, edgePolarity, 1, float(threshold));
   search.interpolation = kBilinear;
+  search.noProfile = true;
   return search;
 }
 

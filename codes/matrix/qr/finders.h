@@ -26,15 +26,9 @@ struct FinderOptions {
   uint32_t edgeThreshold;
 };
 
-// What a scan line must show of a finder pattern before that is examined.
-enum class Crossings {
-  kThroughCore,  // all six edges, which the data seldom imitate
-  kOfRing        // the first three, which the data show everywhere
-};
-
 // A list for each polarity, the best first, of no more than can be combined in threes.
 std::array<FinderList, 2> FindFinderPatterns(const GRImage_struct* image, const ROI_struct* roi,
-                                             const FinderOptions& options, Crossings crossings);
+                                             const FinderOptions& options);
 
 // A bilinear search of one line.
 EdgeSearch MakeFineSearch(uint32_t edgePolarity, uint32_t threshold);

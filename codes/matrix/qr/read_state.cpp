@@ -8,16 +8,6 @@ constexpr size_t kMaxAttempts = 500;
 constexpr int64_t kLeastModuleAllowance = 300'000;
 // The modules that the threshold takes to be on, whatever the data.
 constexpr int kFinderModulesOn = 51;
-constexpr int kGlancesPerAttempt = 16;
-
-SamplingOptions FirstTrialOf(const SamplingOptions& options) {
-  const auto first = [](int32_t asked, int32_t value) {
-    return asked == OVRA_CODE_AUTO ? value : asked;
-  };
-  return {first(options.cellSampleSize, 3),
-          first(options.demodulationMode, OVRA_DEMODULATE_HISTOGRAM),
-          first(options.cellFilterMode, OVRA_CELL_FILTER_AVERAGE)};
-}
 
 }  // namespace
 
@@ -37,22 +27,16 @@ bool QRReadState::SampleAndDecode(const Hypothesis& place) {
   if (IsOver()) return true;
   if (!std::ranges::all_of(place.corners, IsFinitePoint) || std::ranges::count(tried_, place) > 0)
     return false;
-  if (!glancing) tried_.push_back(place);
-  modulesLeft_ -= place.size * place.size / (glancing ? kGlancesPerAttempt : 1);
+  tried_.push_back(place);
+  modulesLeft_ -= place.size * place.size;
 
   std::optional<Decoded> latest, best;
   const auto decode = [&](const ModuleGrid& modules) {
     latest = DecodeCellImage(modules, place.model, options.mirror);
-    if (latest && glancing && latest->errorCount > 0) latest.reset();
     return latest ? std::optional(latest->errorCount) : std::nullopt;
   };
-  const SamplingTask task{image,
-                          place.corners,
-                          place.size,
-                          place.size,
-                          place.polarity,
-                          kFinderModulesOn,
-                          glancing ? FirstTrialOf(options.sampling) : options.sampling};
+  const SamplingTask task{image,          place.corners,    place.size,      place.size,
+                          place.polarity, kFinderModulesOn, options.sampling};
   if (const auto trial = RunSamplingTrials(task, images_, decode, [&] { best.swap(latest); }))
     reading = {place, trial->options, std::move(*best)};
   return IsOver();

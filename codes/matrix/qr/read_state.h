@@ -18,8 +18,6 @@ class QRReadState {
   const ROI_struct* const roi;
   const ReadOptions& options;
   std::optional<Reading> reading;
-  // While set, a place gets only the first of its trials, and must be free of errors.
-  bool glancing = false;
 
  private:
   SymbolSamplingImages images_;

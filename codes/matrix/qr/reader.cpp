@@ -38,8 +38,8 @@ void ReadAtKnownLocation(QRReadState& state) {
 }
 
 // The polarity that has the best finder pattern comes first.
-std::array<FinderList, 2> RankedFinders(const QRReadState& state, Crossings crossings) {
-  auto lists = FindFinderPatterns(state.image, state.roi, state.options.finders, crossings);
+std::array<FinderList, 2> RankedFinders(const QRReadState& state) {
+  auto lists = FindFinderPatterns(state.image, state.roi, state.options.finders);
   auto& [best, other] = lists;
   if (best.empty() || (!other.empty() && other[0].score > best[0].score)) best.swap(other);
   return lists;
@@ -52,16 +52,7 @@ void SearchAndRead(QRReadState& state) {
   };
 
   const QRModel_enum model = state.options.model;
-  const bool mayBeMicro = model == OVRA_QR_ANY_MODEL || model == OVRA_QR_MICRO;
-  // A clean symbol is read here, at a fraction of the cost of the thorough search.
-  const FinderList plain = RankedFinders(state, Crossings::kThroughCore)[0];
-  if (model != OVRA_QR_MICRO) LocateWithThreeFinders(state, first(plain, 3));
-  state.glancing = true;
-  if (mayBeMicro) LocateMicroQR(state, first(plain, 1));
-  state.glancing = false;
-  if (state.IsOver()) return;
-
-  const auto [best, other] = RankedFinders(state, Crossings::kOfRing);
+  const auto [best, other] = RankedFinders(state);
   if (model == OVRA_QR_ANY_MODEL) {
     LocateWithThreeFinders(state, first(best, 3));
     LocateMicroQR(state, first(best, 1));
@@ -70,7 +61,7 @@ void SearchAndRead(QRReadState& state) {
     LocateWithThreeFinders(state, best);
     LocateWithThreeFinders(state, other);
   }
-  if (!mayBeMicro) {
+  if (model == OVRA_QR_MODEL_1 || model == OVRA_QR_MODEL_2) {
     if (best.size() >= 2) LocateWithTwoFinders(state, best[0], best[1]);
   } else {
     LocateMicroQR(state, first(best, kMostMicroFinders));

@@ -211,6 +211,16 @@ TEST(DataMatrixReader, TheLineSearchAloneFindsTurnedSymbols) {
   }
 }
 
+TEST(DataMatrixReader, TheLineSearchNeedsSymbolsThatOutlastItsReduction) {
+  const TestImage image = DrawSymbol(Hello(), {.degrees = 20}).image;
+  DataMatrixReader reader;
+  reader.advanced = {{OVRA_DATA_MATRIX_LINE_SEARCH, 1}};
+  reader.limits.minSize = 12;
+  EXPECT_EQ(TextOf(reader.Read(image)), kHello);
+  reader.limits.minSize = 11;
+  EXPECT_EQ(Outcome(bool(reader.Read(image))), kBadShapeSizeLimits);
+}
+
 TEST(DataMatrixReader, OnlyTheLaterCFunctionsReadGS1ByDefault) {
   const TestImage image =
       DrawSymbol(EncodeSymbol({BARCODE_DATAMATRIX, "[10]AB[21]7", -1, 4, 0, GS1_MODE})).image;
