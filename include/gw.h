@@ -36,6 +36,7 @@
 #include "gw/golden_template.h"
 #include "gw/image_strings.h"
 #include "gw/instruments.h"
+#include "gw/keypoints.h"
 #include "gw/lines.h"
 #include "gw/logic.h"
 #include "gw/lookup.h"

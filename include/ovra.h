@@ -52,6 +52,7 @@
 #include "ovra/image_strings.h"
 #include "ovra/images.h"
 #include "ovra/instruments.h"
+#include "ovra/keypoints.h"
 #include "ovra/label.h"
 #include "ovra/lines.h"
 #include "ovra/logic.h"

@@ -16,6 +16,7 @@
 #include "private/geometric_models.h"
 #include "private/geometric_setups.h"
 #include "private/host.h"
+#include "private/keypoints.h"
 #include "private/lines.h"
 #include "private/measurements.h"
 #include "private/movies.h"
