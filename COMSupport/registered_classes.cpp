@@ -12,6 +12,7 @@
 #include "patternmatching/golden/golden.h"
 #include "patternmatching/store/extra_info.h"
 #include "patternmatching/store/parameters.h"
+#include "stereo/session/session.h"
 #include "threshold/defectmap/score_map.h"
 #include "threshold/flatfield/correction_table.h"
 
@@ -37,6 +38,13 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<GeometricMatching::MultipleTemplateExtraInfo>(),
       ClassOf<BrowserExtraInfo>(),
       ClassOf<Ocr::COCRSessionExtraInfo>(),
+      ClassOf<Stereo::BinocularStereoExtraInfo>(),
+      ClassOf<Stereo::BinocularStereoSession>(),
+      ClassOf<FlatFieldCorrectionExtraInfo>(),
+      ClassOf<ScoreMapExtraInfo>(),
+      ClassOf<AIMGradingExtraInfo>(),
+      ClassOf<DataMatrixGradingExtraInfo>(),
+      ClassOf<GeometricMatching::ContourExtraInfo>(),
   };
   return RegisterClassFactories(classes, registering);
 }

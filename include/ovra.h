@@ -89,6 +89,7 @@
 #include "ovra/similarity.h"
 #include "ovra/stacks.h"
 #include "ovra/statistics.h"
+#include "ovra/stereo.h"
 #include "ovra/straight_edges.h"
 #include "ovra/texture.h"
 #include "ovra/texture_defects.h"

@@ -1,0 +1,62 @@
+#include "stereo/session/session.h"
+
+#include "platform/services/files/image_files.h"
+#include "platform/services/images/scratch_image.h"
+
+namespace Stereo {
+
+void BinocularStereoSession::Exchange(PropertyExchange& exchange) {
+  const PropertyExchangeVersionScope scope(exchange, kStereoVersion, kStereoDataTooNew);
+  exchange(cameraCount_, calibrations_, calibrated_);
+  if (exchange.IsLoading() && calibrated_)
+    ThrowUnless(!calibrations_.empty() && rig().IsPlausible(), kBadFileFormat);
+}
+
+const StereoCalibrationData& BinocularStereoSession::rig() const {
+  ThrowUnless(calibrated_, kStereoNotCalibrated);
+  return calibrations_.front();
+}
+
+void BinocularStereoSession::SetRig(StereoCalibrationData rig) {
+  Forget();
+  calibrations_.push_back(std::move(rig));
+  calibrated_ = ready_ = true;
+}
+
+void BinocularStereoSession::Forget() {
+  calibrations_.clear();
+  calibrated_ = false;
+}
+
+void BinocularStereoSession::WriteToFile(const char* path, std::string_view description) {
+  ThrowUnless(ready_, kNotAStereoSession);
+  ThrowUnless(description.size() <= 255, kDescriptionTooLong);
+  const AutoGRImage image(OVRA_IMAGE_U8, 1, 1);
+  BinocularStereoExtraInfo::Attach(image, {ComPtr(this)});
+  ThrowIfError(Common_WriteImageAndLumenoInfo(image, path));
+}
+
+ComPtr<BinocularStereoSession> BinocularStereoSession::ReadFromFile(const char* path) {
+  const AutoGRImage image(OVRA_IMAGE_U8);
+  const Status status = ReadImageAndLumenoInfo(image, path);
+  ThrowUnless(status == kSuccess, status == kCannotReadFile ? status : kBadFileFormat);
+  const ComPtr<BinocularStereoSession> session = BinocularStereoExtraInfo::PayloadOf(image).session;
+  ThrowUnless(bool(session), kBadFileFormat);
+  if (session->calibrated_) session->calibrations_.front().BuildTables();
+  session->ready_ = true;
+  return session;
+}
+
+void AttachedSession::Exchange(PropertyExchange& exchange) {
+  bool present = bool(session);
+  exchange(present);
+  if (!present) return;
+  GUID id = BinocularStereoSession::kClassId;
+  exchange.ExchangeBlock(&id, sizeof id);
+  ThrowUnless(id == BinocularStereoSession::kClassId, kBadFileFormat);
+  const auto exchanged = exchange.IsLoading() ? NewComObject<BinocularStereoSession>() : session;
+  exchanged->Exchange(exchange);
+  if (exchange.IsLoading()) session = exchanged;
+}
+
+}  // namespace Stereo
