@@ -8,8 +8,6 @@ namespace GeometricMatching {
 namespace {
 
 constexpr int kIterationsWithoutSubpixel = 3;
-// What a match may have of a mode that is off.
-constexpr double kAngleSlack = ToRadians(5), kScaleSlack = 0.05, kOcclusionSlack = 10;
 
 struct Finalist {
   GeometricMatch match;
@@ -30,12 +28,12 @@ std::vector<Finalist> DistinctMatches(const MatchState& state,
     GeometricMatch match{ToFloat(h.centre), ReportedAngle(-ToDegrees(h.angle)), float(h.scale),
                          float(h.score)};
     SetCorners(match, state.model.data->templateSize);
-    const auto isRepeated = [&](const Finalist& better) {
-      return IsOverlappingMatch(better.match, match, state.options.options.duplicates,
-                                std::abs(SignedPolygonArea(better.match.corners)));
-    };
-    if (std::ranges::none_of(distinct, isRepeated)) distinct.push_back({match, slot.leaf});
+    distinct.push_back({match, slot.leaf});
   }
+  DropRepeats(distinct, [&](const Finalist& kept, const Finalist& tested) {
+    return IsOverlappingMatch(kept.match, tested.match, state.options.options.duplicates,
+                              std::abs(SignedPolygonArea(kept.match.corners)));
+  });
   return distinct;
 }
 
@@ -58,13 +56,11 @@ void RefineAndScore(const MatchState& state, const TargetModelData& target,
 }
 
 bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
-  const double slack = options.OcclusionInvariant() ? 0 : kOcclusionSlack;
   return match.score >= options.minScore &&
          AngleAdmittedRadians(options, -ToRadians(match.angle),
-                              options.RotationInvariant() ? 0 : kAngleSlack) &&
+                              options.RotationInvariant() ? 0 : ToRadians(kAngleSlack)) &&
          ScaleAdmitted(options, match.scale, options.ScaleInvariant() ? 0 : kScaleSlack) &&
-         match.occlusion >= options.occlusionRange.first - slack &&
-         match.occlusion <= options.occlusionRange.second + slack;
+         IsOcclusionAdmitted(options, match);
 }
 
 void AddFurtherScores(const MatchState& state, const TargetModelData& target,

@@ -106,9 +106,11 @@ struct Extension {
            (pose.scale == kUnset || ScaleAdmitted(options, pose.scale));
   }
 
-  void SetPose(MatchHypothesis& of, const Pose& pose) const {
+  void TakeIn(MatchHypothesis& of, const Pose& pose, double weight) const {
     of.angle = pose.angle, of.scale = pose.scale, of.position = pose.position;
     of.PlaceCorners(relationship.root->cornerVectors);
+    of.weight += weight;
+    ++of.matchedCount;
   }
 
   std::optional<MatchHypothesis> ExtendCandidate(const MatchCandidate& pair, double score,
@@ -117,11 +119,9 @@ struct Extension {
     const Pose pose = EstimatePose(pair, seen, h.matchedCount ? h.weight : 0, weight);
     if (!IsAdmitted(pose)) return std::nullopt;
     MatchHypothesis extended = h;
-    SetPose(extended, pose);
+    TakeIn(extended, pose, weight);
     extended.carriedScore = h.score;
     extended.score += pair.target->strength * score;
-    extended.weight += weight;
-    ++extended.matchedCount;
     return extended;
   }
 
@@ -283,9 +283,8 @@ void Relationship::Refine(MatchHypothesis& h, const Feature& rootTarget,
   if (!(fit.agreement > 0)) return;
   const Pose pose = extension.EstimatePose(*best, PointSeenFrom(rootTarget.location, *best->target),
                                            h.weight, fit.agreement);
-  if (!extension.IsSmallStep(pose) || !extension.IsAdmitted(pose)) return;
-  extension.SetPose(h, pose);
-  h.weight += fit.agreement;
+  if (extension.IsSmallStep(pose) && extension.IsAdmitted(pose))
+    extension.TakeIn(h, pose, fit.agreement);
 }
 
 }  // namespace GeometricMatching

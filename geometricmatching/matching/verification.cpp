@@ -60,7 +60,7 @@ void VerifyMatch(const MatchState& state, TargetModelData& target, const Hypothe
 // A hypothesis that repeats another costs nothing of the budget.
 void VerifyList(const MatchState& state, TargetModelData& target, HypothesisHeap& list,
                 size_t& budget, HypothesisHeap& final) {
-  constexpr double kScaleSlack = 0.1;
+  constexpr double kUnrefinedScaleSlack = 0.1;
   const std::vector<HypothesisSlot> slots = list.TakeBestFirst();
   for (auto next = slots.begin(); budget > 0 && next != slots.end();) {
     HypothesisHeap batch(slots.size());
@@ -68,7 +68,7 @@ void VerifyList(const MatchState& state, TargetModelData& target, HypothesisHeap
       CompletePose(state, *next);
       const MatchHypothesis& pose = next->leaf->hypothesis;
       if (!AngleAdmittedRadians(state.options, pose.angle) ||
-          !ScaleAdmitted(state.options, pose.scale, kScaleSlack) || !(pose.scale > 0))
+          !ScaleAdmitted(state.options, pose.scale, kUnrefinedScaleSlack) || !(pose.scale > 0))
         continue;
       VerifyMatch(state, target, *next);
       if (std::isfinite(pose.score)) batch.Push(*next), --budget;

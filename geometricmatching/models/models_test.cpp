@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "geometricmatching/matching/template_model.h"
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/matching/search.h"
 #include "geometricmatching/models/templates.h"
 #include "patternmatching/store/extra_info.h"
 #include "testing/part_scenes.h"
@@ -82,6 +81,30 @@ TEST(FeatureTemplates, BothStoredFormsGiveTheSameModelAgain) {
     EXPECT_EQ(UsedKinds(*loaded.model->data), UsedKinds(*saved.model->data));
     EXPECT_EQ(loaded.model->data->features.circles.size(), 2u);
     EXPECT_EQ(loaded.model->data->curveSignature.size(), saved.model->data->curveSignature.size());
+  }
+}
+
+// An image yields them again; a template without one goes without a correlation score.
+TEST(FeatureTemplates, TheOlderStoredFormHasNoSamples) {
+  TestImage image = Plate();
+  LearnGeometricTemplate(image, {}, nullptr, {});
+  for (const GRImage_struct* carrier : {image.get(), (GRImage_struct*)nullptr}) {
+    Stored saved{LearntTemplateModel(image), carrier}, loaded{nullptr, carrier}, again = loaded;
+    auto bytes = Lumeno::SaveToBytes(saved);
+    uint8_t& version = bytes.at(carrier ? 5 : 6);
+    ASSERT_EQ(version, 0x11);
+    version = 0x12;
+    EXPECT_EQ(StatusOf([&] { Lumeno::LoadFromBytes(bytes, loaded); }), kDataTooNew);
+    version = 0x10;
+    bytes.resize(bytes.size() - 8 - 12 * saved.model->data->samples->points.size());
+    EXPECT_TRUE(Lumeno::LoadFromBytes(bytes, loaded).empty());
+    Lumeno::LoadFromBytes(Lumeno::SaveToBytes(loaded), again);
+    for (const Stored& stored : {loaded, again}) {
+      const MatchState state(*stored.model, {});
+      const FeatureMatches matches = MatchGeometricTemplates(image, nullptr, {&state, 1});
+      ASSERT_EQ(matches.size(), 1u);
+      EXPECT_NEAR(matches[0].pixel.correlationScore, carrier ? 1000 : 0, 20);
+    }
   }
 }
 

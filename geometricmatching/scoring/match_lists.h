@@ -7,6 +7,16 @@
 
 namespace GeometricMatching {
 
+// What a match may have of a mode that is off: in degrees, as a factor, and in percent.
+inline constexpr double kAngleSlack = 5, kScaleSlack = 0.05, kOcclusionSlack = 10;
+
+// `setup` is a MatchSetup.
+bool IsOcclusionAdmitted(const auto& setup, const GeometricMatch& match) {
+  const double slack = setup.OcclusionInvariant() ? 0 : kOcclusionSlack;
+  return match.occlusion >= setup.occlusionRange.first - slack &&
+         match.occlusion <= setup.occlusionRange.second + slack;
+}
+
 // Equal scores keep their order.
 void SortByScore(Matches& matches);
 // Keeps the first `count`, at least one, and those with at least `share` of the last one's score.
@@ -14,10 +24,11 @@ void KeepLeading(Matches& matches, size_t count, double share);
 void SetCandidateCorners(Matches& matches, TemplateSize size);
 
 // Drops each match for which repeats(kept, match) holds with an earlier one that was kept.
-void DropRepeats(Matches& matches, auto repeats) {
+template <class Match>
+void DropRepeats(std::vector<Match>& matches, auto repeats) {
   auto kept = matches.begin();
-  for (const GeometricMatch& match : matches) {
-    const auto isRepeated = [&](const GeometricMatch& better) { return repeats(better, match); };
+  for (const Match& match : matches) {
+    const auto isRepeated = [&](const Match& better) { return repeats(better, match); };
     if (std::none_of(matches.begin(), kept, isRepeated)) *kept++ = match;
   }
   matches.erase(kept, matches.end());

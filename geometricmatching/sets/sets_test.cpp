@@ -1,5 +1,6 @@
 // The test program is its own run-time, of the older kind.
 #include <map>
+#include <thread>
 
 #include "frame/objects/host_array.h"
 #include "geometricmatching/curves/curve_records.h"
@@ -62,6 +63,14 @@ TEST(TemplateSets, PlaceAndNameMixedPartsAlikeAfterAFile) {
   ASSERT_EQ(after.size(), 4u);
   for (size_t i = 0; i < after.size(); ++i)
     EXPECT_EQ(std::memcmp(&before[i], &after[i], sizeof after[i].pixel + 256), 0);
+}
+
+TEST(TemplateSetsThreads, ServeSeveralSearchesAtOnce) {
+  const auto parts = PartGrid({kPlate, kAngle}, 2, 1);
+  const TestImage scene = PartScene(600, 300, parts);
+  const auto set = PlateAndAngleSet(1);
+  const auto search = [&] { EXPECT_EQ(PlacedAndNamed(SetMatches(scene, set.get()), parts), 2); };
+  const std::jthread first(search), second(search);
 }
 
 TEST(TemplateSets, RefuseWhatDoesNotFit) {

@@ -10,9 +10,10 @@
  * - With rotation or scale switched on, a pose just outside the ranges is dropped: leave a margin.
  *   A part that looks the same in several turns may be reported in any of them.
  *
- * Every curve of the template counts, so mask out pieces of neighbours. On texture and in dense
- * clutter, parts are missed and wrong poses pass 800: look at `correlationScore` too, or use an
- * edge-point template. */
+ * Every curve of the template counts: mask out pieces of neighbours, or they are missed in the
+ * image as occlusion, of which 10 percent pass while that mode is off. On texture and in dense
+ * clutter, parts are missed and wrong poses pass 800: raise `searchFeatureCount` and look at
+ * `correlationScore` too, or use an edge-point template. */
 #pragma once
 
 #include "ovra/geometric_features.h"

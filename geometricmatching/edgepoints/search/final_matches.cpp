@@ -13,8 +13,6 @@ namespace {
 
 constexpr int kIterations = 5;
 constexpr double kConvergence = 0.1;
-// What a match may have of a mode that is off.
-constexpr double kScaleSlack = 0.05, kAngleSlack = 5, kOcclusionSlack = 10;
 
 // Which scores a score mode averages.
 struct ScoreMix {
@@ -64,13 +62,9 @@ bool IsNearDuplicateMatch(const GeometricMatch& a, const GeometricMatch& b, doub
 }
 
 Matches Accept(const Search& search, const Matches& candidates) {
-  const double slack = search.setup.OcclusionInvariant() ? 0 : kOcclusionSlack;
-  const auto [leastHidden, mostHidden] = search.setup.occlusionRange;
   Matches accepted;
   for (const GeometricMatch& match : candidates) {
-    if (match.score < search.minimumScore || match.occlusion < leastHidden - slack ||
-        match.occlusion > mostHidden + slack)
-      continue;
+    if (match.score < search.minimumScore || !IsOcclusionAdmitted(search.setup, match)) continue;
     const size_t place =
         std::ranges::count_if(accepted, [&](auto& other) { return other.score >= match.score; });
     if (place >= search.matchCount) continue;
