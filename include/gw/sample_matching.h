@@ -33,7 +33,8 @@ OVRA_API void GW_SetupMatchPattern2(GWHandle setup, uint32_t mode, int32_t minim
  *             5 reduction factor, 6 window, 7 keep what ovraCalculateDefectMap needs
  *   rotation  0 and 1 alike, 2 search level, 3 to 7 as 2 to 6 above, 8 angle step, 9 and 10 as 7
  *
- * In the private form, rotation option 9 is a value from 0 to 1000 without effect. */
+ * In the private form, rotation option 9 is a value from 0 to 1000 without effect. A search that
+ * finds nothing keeps nothing, so the defect maps are then still those of an earlier one. */
 OVRA_API void GW_AdvancedSetupMatchPattern2(GWHandle setup, GWHandle shiftOptions,
                                             GWHandle rotationOptions, GW_Error_struct* error);
 OVRA_API void GW_AdvancedSetupMatchPattern2_Private(GWHandle setup, GWHandle shiftOptions,

@@ -5,20 +5,11 @@
 #include "geometry/points.h"
 #include "geometry/rotated_outline.h"
 #include "geometry/sampling/projective_warp.h"
+#include "patternmatching/candidates/turning.h"
 #include "platform/services/regions/angles.h"
 
 namespace PatternMatching {
 namespace {
-
-void RemoveRepeats(Candidates& candidates,
-                   FunctionRef<bool(const Candidate& better, const Candidate& other)> repeats) {
-  auto kept = candidates.begin();
-  for (const Candidate& other : candidates) {
-    const auto isRepeated = [&](const Candidate& better) { return repeats(better, other); };
-    if (std::none_of(candidates.begin(), kept, isRepeated)) *kept++ = other;
-  }
-  candidates.erase(kept, candidates.end());
-}
 
 double SquaredDistance(const Candidate& a, const Candidate& b) {
   return SquaredLength({a.x - b.x, a.y - b.y});
@@ -50,26 +41,30 @@ double OverlapShare(const Candidate& a, const Candidate& b, int width, int heigh
 
 }  // namespace
 
-void RemoveCloseMatches(Candidates& candidates, double squaredDistance) {
-  RemoveRepeats(candidates, [=](const Candidate& better, const Candidate& other) {
+void RemoveCloseMatches(Candidates& candidates, double squaredDistance, size_t limit) {
+  const auto repeats = [=](const Candidate& better, const Candidate& other) {
     return SquaredDistance(better, other) < squaredDistance;
-  });
+  };
+  RemoveRepeats(candidates, repeats, limit);
 }
 
 void RemoveCloseTurnedMatches(Candidates& candidates, int squaredDistance, bool keepEqualScores,
-                              int width, int height, Point_struct pivot) {
-  const auto reference = [=](const Candidate& match) {
-    const double radians = match.angle * kDecimalRadiansPerDegree;
-    const double sine = std::sin(radians), cosine = std::cos(radians);
-    const int halfWidth = width / 2, halfHeight = height / 2;
-    const double dx = halfWidth - pivot.x, dy = halfHeight - pivot.y;
-    return Candidate{float(double(match.x) + halfWidth + (dx * cosine + dy * sine + pivot.x)),
-                     float(double(match.y) + halfHeight + (dy * cosine - dx * sine + pivot.y))};
+                              int width, int height, Point_struct pivot, size_t limit) {
+  struct Placed {
+    Candidate given, middle;
   };
-  RemoveRepeats(candidates, [&](const Candidate& better, const Candidate& other) {
-    return !(keepEqualScores && better.score == other.score) &&
-           SquaredDistance(reference(better), reference(other)) < squaredDistance;
-  });
+  std::vector<Placed> placed;
+  for (const Candidate& c : candidates) {
+    const auto [x, y] = Turned(PixelCentre({width / 2, height / 2}), c.angle, PixelCentre(pivot));
+    placed.push_back({c, {float(c.x + x), float(c.y + y)}});
+  }
+  const auto repeats = [&](const Placed& better, const Placed& other) {
+    return !(keepEqualScores && better.given.score == other.given.score) &&
+           SquaredDistance(better.middle, other.middle) < squaredDistance;
+  };
+  RemoveRepeats(placed, repeats, limit);
+  candidates.resize(placed.size());
+  std::ranges::transform(placed, candidates.begin(), &Placed::given);
 }
 
 void RemoveOverlappingMatches(Candidates& candidates, const MatchContext4& context, int width,

@@ -1,6 +1,6 @@
 #include "patternmatching/colour/colour_candidates.h"
 
-#include "patternmatching/first/search/search.h"
+#include "patternmatching/candidates/thinning.h"
 
 namespace PatternMatching::Colour {
 namespace {
@@ -187,9 +187,10 @@ void SortBy(float ColorCandidate::*score, ColorCandidates& candidates) {
 ColorCandidates FindColorCandidates(const WindowSearch& search, bool toThePixel) {
   ColorCandidates candidates = ClimbingPass(search, /*fine=*/false).Run(ScanColorWindows(search));
   SortBy(&ColorCandidate::colourScore, candidates);
-  First::RemoveNearby(candidates, 3 * search.requested + 5, [&](const auto& a, const auto& b) {
+  const auto repeats = [&](const auto& a, const auto& b) {
     return search.strategy != 1 && Overlap(search.block, a.corner, b.corner);
-  });
+  };
+  RemoveRepeats(candidates, repeats, 3 * search.requested + 5);
   return toThePixel ? ClimbingPass(search, /*fine=*/true).Run(candidates) : candidates;
 }
 

@@ -1,6 +1,8 @@
 #include "patternmatching/colour/colour_search.h"
 
 #include "geometry/points.h"
+#include "patternmatching/candidates/thinning.h"
+#include "patternmatching/candidates/turning.h"
 #include "patternmatching/colour/colour_candidates.h"
 #include "patternmatching/store/template_parts.h"
 #include "platform/services/regions/angles.h"
@@ -69,9 +71,11 @@ class ColourMatcher {
     for (ColorCandidate& candidate : candidates) candidate.score = float(FinalScore(candidate));
     std::erase_if(candidates, [&](const ColorCandidate& c) { return c.score < minimumScore; });
     SortBy(&ColorCandidate::score, candidates);
-    First::RemoveNearby(candidates, requested_, [](const auto& a, const auto& b) {
-      return First::AreNeighbours(a.centre, b.centre);
-    });
+    const auto repeats = [](const ColorCandidate& a, const ColorCandidate& b) {
+      return SquaredLength({a.centre.x - b.centre.x, a.centre.y - b.centre.y}) <
+             kLeastSquaredDistance;
+    };
+    RemoveRepeats(candidates, repeats, requested_);
     const PointDouble toMiddle{(width_ - 1) * 0.5 - width_ / 2, (height_ - 1) * 0.5 - height_ / 2};
     First::Matches matches;
     for (const ColorCandidate& found : candidates) {
@@ -207,8 +211,7 @@ class ColourMatcher {
     const PointDouble middle = PixelCentre({width_ / 2, height_ / 2});
     SamplePoints points;
     for (const Point_struct point : std::span(set.points[0]).first(set.count)) {
-      const PointDouble offset =
-          First::Turned(PixelCentre(point) - middle, std::round(candidate.angle));
+      const PointDouble offset = Turned(PixelCentre(point) - middle, std::round(candidate.angle));
       points.push_back(NearestPixel(ToDouble(candidate.centre) + offset));
     }
     return HueScoreAt({0, 0}, points, 0);

@@ -49,13 +49,11 @@ extern "C" void GW_MatchPattern(const GW_GRImage_struct* image, GWHandle rectang
                                 int32_t requested, float minimumScore, GWHandle matches,
                                 int32_t* matchCount, GW_Error_struct* error) {
   GWCall(40029, error, {Read(image), Read(templateImage)}, [&](auto* searched, auto* pattern) {
-    const CZRGWArray<GWCandidate> report(matches);
-    report->Reset();
-    AssignCandidates(MatchPatternImpl(searched, HostElements<const int32_t>(rectangle), pattern,
-                                      HostElements<const uint8_t>(setup), requested,
-                                      /*matchFactor=*/0, minimumScore),
-                     *report);
-    SetIfGiven(matchCount, report->size());
+    ReportCandidates(*CZRGWArray<GWCandidate>(matches), matchCount, [&] {
+      return MatchPatternImpl(searched, HostElements<const int32_t>(rectangle), pattern,
+                              HostElements<const uint8_t>(setup), requested, /*matchFactor=*/0,
+                              minimumScore);
+    });
   });
 }
 

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "frame/calls/export.h"
-#include "ovra/match_records.h"
+#include "patternmatching/interface/match_report.h"
 
 namespace PatternMatching {
 
@@ -16,6 +16,15 @@ inline PatternMatchRecord* ReturnMatches(uint32_t id, Steps steps, int32_t* coun
   PatternMatchRecord* records = CCallReturning(id, steps, copy, name);
   SetIfGiven(count, records ? matches.size() : 0);
   return records;
+}
+
+// The report stays empty if `find` throws.
+inline void ReportCandidates(TypedArray1D<GWCandidate>& report, int32_t* count,
+                             FunctionRef<std::vector<PatternMatchRecord>()> find) {
+  report.Reset();
+  SetIfGiven(count, 0);
+  AssignCandidates(find(), report);
+  SetIfGiven(count, report.size());
 }
 
 }  // namespace PatternMatching

@@ -49,18 +49,6 @@ double CenterSamplesU16(std::span<const uint16_t> values, std::span<int16_t> cen
   return 1 / std::sqrt(std::max(CentreSamples(values, centred), 1u));
 }
 
-uint32_t CenterAndScaleSamplesQ14(std::span<const uint16_t> values, std::span<int16_t> centred,
-                                  int16_t* factor) {
-  const uint32_t squares = CentreSamples(values, centred);
-  const auto scale = int16_t(16384 / std::sqrt(std::max(squares, 1u)));
-  if (factor) {
-    *factor = scale;
-  } else {
-    for (int16_t& sample : centred.first(values.size())) sample = int16_t(sample * scale);
-  }
-  return squares;
-}
-
 RingShift BestRingShift(std::span<const int16_t> twice, std::span<const int16_t, kRingSize> ring,
                         std::span<const uint16_t> allowed) {
   int16_t paddedTwice[2 * kPaddedRing] = {}, paddedRing[kPaddedRing] = {};

@@ -17,11 +17,6 @@ uint32_t CentreSamples(std::span<const uint16_t> values, std::span<int16_t> cent
 // The same, but it returns 1 over the norm of the result, or 1 where that is 0.
 double CenterSamplesU16(std::span<const uint16_t> values, std::span<int16_t> centred);
 
-// The same, and multiplies by the whole number that brings the norm nearest below 16384. With
-// `factor` that number is only handed out. Returns the sum of the centred squares.
-uint32_t CenterAndScaleSamplesQ14(std::span<const uint16_t> values, std::span<int16_t> centred,
-                                  int16_t* factor = nullptr);
-
 struct RingShift {
   int shift = 0;
   int32_t sum = INT32_MIN;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "patternmatching/levels/eight_bit_images.h"
+#include "patternmatching/samples/samples.h"
 #include "testing/checks.h"
 
 using namespace PatternMatching;
@@ -10,11 +11,12 @@ using testing::ElementsAre;
 
 TEST(SampleKernels, CentreAndScale) {
   const uint16_t values[] = {0, 4}, wide[] = {40000, 1};
-  int16_t centred[2], factor;
-  EXPECT_EQ(CenterAndScaleSamplesQ14(values, centred), 8u);
+  int16_t centred[2];
+  NormalizeSamplesQ14(values, centred, Generation::kSecond);
   EXPECT_THAT(centred, ElementsAre(-11584, 11584));
-  CenterAndScaleSamplesQ14(values, centred, &factor);
-  EXPECT_EQ(std::pair(int(factor), int(centred[1])), std::pair(5792, 2));
+  EXPECT_EQ(CentreSamples(values, centred), 8u);
+  EXPECT_EQ(std::pair(FixedPointFactor(8, Generation::kSecond), int(centred[1])),
+            std::pair(5792, 2));
   EXPECT_EQ(CenterSamplesU16(std::span(values, 1), centred), 1);
   EXPECT_EQ(RangeOfU16(wide), 39999u);
   for (const auto& [count, down, nearest] :

@@ -202,7 +202,29 @@ class LineScanner {
   Strip strip_{};
 };
 
+bool NeedsLast(int first, int last, int step) {
+  return first <= last && (last - first) % step >= step - step / 2;
+}
+
 }  // namespace
+
+std::vector<int> GridSteps(int first, int last, int step) {
+  std::vector<int> steps;
+  for (int at = first; at <= last; at += step) steps.push_back(at);
+  if (NeedsLast(first, last, step)) steps.push_back(last);
+  return steps;
+}
+
+std::vector<GridLine> GridLines(Point_struct last, Point_struct step,
+                                FunctionRef<GridLine(GridLine)> narrowed) {
+  std::vector<GridLine> lines;
+  for (const int y : GridSteps(0, last.y, step.y)) {
+    const GridLine line = narrowed({y, 0, last.x});
+    lines.push_back(line);
+    if (NeedsLast(line.first, line.last, step.x)) lines.push_back({y, line.last, line.last});
+  }
+  return lines;
+}
 
 Candidates ScanGrid(const GridScan& scan, std::span<const GridLine> lines, size_t capacity) {
   if (lines.empty() || scan.rows.empty() || scan.points.empty()) return {};

@@ -2,6 +2,8 @@
 // with one or many rows of template values, at all positions of a grid.
 #pragma once
 
+#include <functional>
+
 #include "patternmatching/candidates/candidate.h"
 #include "patternmatching/samples/samples.h"
 #include "platform/function_ref.h"
@@ -18,6 +20,13 @@ struct GridRow {
 struct GridLine {
   int y, first, last;
 };
+
+// From `first` on; `last` is added if they end half a step or more before it.
+std::vector<int> GridSteps(int first, int last, int step);
+
+// Such steps over the positions from (0, 0) to `last`; narrowed(line) may shorten each row.
+std::vector<GridLine> GridLines(Point_struct last, Point_struct step,
+                                FunctionRef<GridLine(GridLine)> narrowed = std::identity{});
 
 // The row of the largest dot * weight, the first of equals. The image's samples are centred on
 // their truncated mean.

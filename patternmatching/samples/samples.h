@@ -39,6 +39,14 @@ inline bool IsUnturned(RotationAngleRange range) {
   return std::abs(range.lower) < FLT_EPSILON && std::abs(range.upper) < FLT_EPSILON;
 }
 
+// Of degrees and ranges within one turn. A range that does not rise leads through 0.
+inline bool IsInAnyRange(double degrees, std::span<const RotationAngleRange> ranges) {
+  return std::ranges::any_of(ranges, [=](RotationAngleRange range) {
+    const bool fromLower = degrees >= range.lower, toUpper = degrees <= range.upper;
+    return range.lower < range.upper ? fromLower && toUpper : fromLower || toUpper;
+  });
+}
+
 // The whole number that brings centred values with this sum of squares to a norm of about 16384.
 // The dot product of two such vectors is about 2^28 times their correlation.
 inline int32_t FixedPointFactor(uint32_t squares, Generation generation) {

@@ -99,8 +99,7 @@ TEST(GridScanThreads, KeepsWhatScoringEveryPositionKeeps) {
       for (int x = lines.back().first; x <= lines.back().last; x += step) {
         const std::vector<uint16_t> greys = GreyValuesAt(pixels.part(x, y, 20, 20), points);
         std::vector<int16_t> centred(count);
-        int16_t factor;
-        const uint32_t squares = CenterAndScaleSamplesQ14(greys, centred, &factor);
+        const uint32_t squares = CentreSamples(greys, centred);
         const auto dot = [&](const GridRow& row) {
           return std::inner_product(centred.begin(), centred.end(), row.values.begin(), 0);
         };

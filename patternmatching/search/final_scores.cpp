@@ -4,12 +4,12 @@
 
 #include "frame/parallel.h"
 #include "patternmatching/candidates/pose_sampling.h"
+#include "patternmatching/candidates/score_map_inputs.h"
 #include "patternmatching/levels/pyramid.h"
 #include "patternmatching/search/outliers.h"
 #include "platform/kernels/vector_sums.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/angles.h"
-#include "threshold/defectmap/score_map.h"
 
 namespace PatternMatching {
 namespace {
@@ -136,28 +136,6 @@ void RescoreGradients(Candidates& candidates, const TemplateView& view, const Te
   });
 }
 
-void KeepScoreMapInputs(std::span<const Candidate> matches, const Search& search,
-                        const TemplateView& view) {
-  PatternSearchInputs inputs;
-  inputs.templateWidth = search.learnt.width, inputs.templateHeight = search.learnt.height;
-  inputs.weightImage = ImageOrNull(search.pair.companion);
-  inputs.maskImage = ImageOrNull(search.learnt.mask);
-  inputs.matchCount = int32_t(matches.size());
-  inputs.templateSamples.resize(view.count());
-  inputs.matchSamples.resize(view.count() * matches.size());
-  std::vector<float> samples = view.TemplateSamples();
-  NormalizeSamplesF32(samples, inputs.templateSamples.data());
-  float* centred = inputs.matchSamples.data();
-  for (const Candidate& match : matches) {
-    view.Sample(match, samples.data());
-    NormalizeSamplesF32(samples, std::exchange(centred, centred + view.count()));
-    inputs.matchPositions.push_back({match.x, match.y});
-    inputs.matchAngles.push_back(match.angle);
-  }
-  // The matches hold without it.
-  (void)StatusOf([&] { AttachScoreMapCalculator(search.image, std::move(inputs)); });
-}
-
 }  // namespace
 
 void FinishMatches(Candidates& candidates, const SearchLevel& level,
@@ -175,7 +153,12 @@ void FinishMatches(Candidates& candidates, const SearchLevel& level,
   const float least = search.minimumScore / 1000;
   std::erase_if(candidates, [=](const Candidate& candidate) { return candidate.score < least; });
   candidates.resize(std::min<size_t>(candidates.size(), search.requested));
-  if (context.keepScoreMap) KeepScoreMapInputs(candidates, search, *view);
+  if (!context.keepScoreMap) return;
+  const LearntTemplate& learnt = search.learnt;
+  KeepScoreMapInputs(
+      search.image,
+      {{learnt.width, learnt.height}, search.pair.companion, learnt.mask, view->TemplateSamples()},
+      candidates, [&](const Candidate& match, float* samples) { view->Sample(match, samples); });
 }
 
 }  // namespace PatternMatching

@@ -124,6 +124,21 @@ TEST(SampleMatching, RangesAndRegionsSelectTheirParts) {
   }
 }
 
+TEST(SampleMatching, RangesChooseAmongTheAnglesOfASymmetricPart) {
+  const auto symmetric = [](int width, int height, std::vector<PartPose> parts) {
+    for (const PartPose part : std::vector(parts))
+      parts.push_back({part.x, part.y, part.degrees + 180});
+    return TrayOfParts(width, height, parts, 3);
+  };
+  const TestImage pattern = symmetric(57, 59, {{28, 29, 0}});
+  ASSERT_EQ(LearnSamples(pattern), kSuccess);
+  std::vector<PartPose> parts = kTurned;
+  for (PartPose& part : parts) part.degrees = 10 + part.degrees / 9;
+  const TestImage tray = symmetric(320, 220, parts);
+  for (const int level : {1, 2, 3})
+    EXPECT_TRUE(AreAt(Find(tray, pattern, {level, {{0, 60}}}), parts, 0.3)) << level;
+}
+
 TEST(SampleMatching, MaskedPixelsCostNoScoreAndFewFeaturesNoMatch) {
   const TestImage mask =
       GeneratedImage<PixelU8>(56, 59, [](int x, int y) { return x > 26 && y > 35; });

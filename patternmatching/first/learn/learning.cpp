@@ -1,3 +1,4 @@
+#include "patternmatching/candidates/turning.h"
 #include "patternmatching/first/learn/sampled_template.h"
 #include "patternmatching/levels/eight_bit_images.h"
 #include "patternmatching/samples/edge_samples.h"
@@ -5,7 +6,6 @@
 #include "patternmatching/store/template_parts.h"
 #include "platform/services/attachments/extra_info.h"
 #include "platform/services/images/pixel_types.h"
-#include "platform/services/regions/angles.h"
 
 namespace PatternMatching::First {
 namespace {
@@ -102,14 +102,11 @@ void BuildRotatedSampleSets(const ShiftSampleSet& shift, RotationRingSet& set) {
   set.sumOfSquares = shift.sumOfSquares;
   set.values = shift.values;
   std::copy_n(shift.regionValues.begin(), shift.regionCount, set.regionValues.begin());
-  const auto [cx, cy] = set.ring.centre;
   for (int degrees = 0; degrees < kDegrees; ++degrees) {
-    const double radians = degrees * kDecimalRadiansPerDegree;
-    const double sine = std::sin(radians), cosine = std::cos(radians);
+    const Turn turn(degrees * kDecimalRadiansPerDegree, PixelCentre(set.ring.centre));
     for (int i = 0; i < set.count; ++i) {
-      const int dx = shift.points[i].x - cx, dy = shift.points[i].y - cy;
-      set.points[degrees][i] = {int(cosine * dx + cx + sine * dy),
-                                int(cy - sine * dx + cosine * dy)};
+      const auto [x, y] = turn(shift.points[i]);
+      set.points[degrees][i] = {int(x), int(y)};
     }
   }
 }

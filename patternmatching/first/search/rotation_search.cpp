@@ -1,22 +1,14 @@
-#include "geometry/points.h"
+#include "patternmatching/candidates/thinning.h"
+#include "patternmatching/candidates/turning.h"
 #include "patternmatching/first/search/search.h"
 #include "patternmatching/samples/ring_scan.h"
+#include "patternmatching/samples/search_window.h"
 #include "platform/kernels/numbers.h"
 #include "platform/kernels/vector_sums.h"
 #include "platform/services/regions/angles.h"
 
 namespace PatternMatching::First {
 namespace {
-
-KERNEL int ComputeWindowRange(GreyPlane pixels) {
-  uint8_t least = 255, greatest = 0;
-  for (int y = 0; y < pixels.height; ++y) {
-    const uint8_t* row = pixels.row(y);
-    for (int x = 0; x < pixels.width; ++x)
-      least = std::min(least, row[x]), greatest = std::max(greatest, row[x]);
-  }
-  return std::max(greatest - least, 0);
-}
 
 class RotationMatcher {
  public:
@@ -30,7 +22,9 @@ class RotationMatcher {
   Matches Run() const {
     if (search_.setup.hasRanges && std::ranges::count(ring_.shifts, 0) == kRingSize) return {};
     RingSearch scan = ring_;
-    if (scan.leastContrast == 0) scan.leastContrast = AutomaticContrast();
+    if (scan.leastContrast == 0)
+      scan.leastContrast =
+          AutomaticContrast(search_.window, search_.learnt.greyRange, set_.ring.valueRange);
     Candidates found = ring_.SearchNeighbourhoods(scan.Scan(search_.Budget(300)));
     Rescore(found, {std::span(set_.regionValues).first(set_.regionCount), set_.regionSumOfSquares});
     Thin(found, std::max<size_t>(2 * size_t(search_.requested), 20), /*keepsEquals=*/true);
@@ -60,32 +54,19 @@ class RotationMatcher {
   // For the template at `origin`, turned about its point `pivot`.
   Pose PoseAbout(PointDouble pivot, PointDouble origin, double degrees) const {
     const PointDouble middle = PixelCentre({search_.learnt.width / 2, search_.learnt.height / 2});
-    return {origin + pivot + Turned(middle - pivot, degrees), degrees};
+    return {origin + Turned(middle, degrees, pivot), degrees};
   }
   Pose PoseOf(const Candidate& found) const {
     return PoseAbout(PixelCentre(set_.ring.centre), {found.x, found.y}, found.angle);
   }
 
-  int AutomaticContrast() const {
-    const int64_t seen = ComputeWindowRange(search_.window), learnt = search_.learnt.greyRange;
-    return int(seen < learnt ? seen * set_.ring.valueRange / (3 * learnt)
-                             : set_.ring.valueRange / 2);
-  }
-
   // 0 if more than an eighth of the samples lie outside.
   int32_t ScoreAtSamples(const Candidate& at, const SampleValues& samples) const {
-    const GreyPlane window = search_.window;
-    const size_t count = samples.values.size();
+    const auto points = std::span(set_.points[int(at.angle)]).first(samples.values.size());
     std::array<uint16_t, kMostSamples> greys;
-    size_t outside = 0;
-    for (size_t i = 0; i < count; ++i) {
-      const Point_struct point = set_.points[int(at.angle)][i];
-      const int64_t x = int64_t(at.x) + point.x, y = int64_t(at.y) + point.y;
-      const bool inside = x >= 0 && y >= 0 && x < window.width && y < window.height;
-      greys[i] = inside ? window(int(x), int(y)) : 0;
-      outside += !inside;
-    }
-    return outside > count / 8 ? 0 : samples.ScoreOf(std::span(greys).first(count));
+    if (!GatherOffsetPixelsU8(search_.window, points, {int(at.x), int(at.y)}, greys.data()))
+      return 0;
+    return samples.ScoreOf(std::span(greys).first(points.size()));
   }
 
   void Rescore(Candidates& candidates, const SampleValues& samples) const {
@@ -95,14 +76,8 @@ class RotationMatcher {
   }
 
   void Thin(Candidates& candidates, size_t limit, bool keepsEquals) const {
-    using Placed = std::pair<Candidate, PointFloat>;
-    std::vector<Placed> placed;
-    for (const Candidate& c : candidates) placed.emplace_back(c, ToFloat(PoseOf(c).middle));
-    RemoveNearby(placed, limit, [&](const Placed& a, const Placed& b) {
-      return AreNeighbours(a.second, b.second) && !(keepsEquals && a.first.score == b.first.score);
-    });
-    candidates.clear();
-    for (const Placed& kept : placed) candidates.push_back(kept.first);
+    RemoveCloseTurnedMatches(candidates, kLeastSquaredDistance, keepsEquals, search_.learnt.width,
+                             search_.learnt.height, set_.ring.centre, limit);
   }
 
   // Within a pixel and 5 degrees.
@@ -162,12 +137,6 @@ class RotationMatcher {
 };
 
 }  // namespace
-
-PointDouble Turned(PointDouble offset, double degrees) {
-  const double radians = degrees * kDecimalRadiansPerDegree;
-  const double sine = std::sin(radians), cosine = std::cos(radians);
-  return {offset.x * cosine + offset.y * sine, offset.y * cosine - offset.x * sine};
-}
 
 Matches MatchRotationInvariant(const SampledSearch& search) {
   ThrowUnless(search.learnt.rotation != nullptr, kRotationNotLearned);

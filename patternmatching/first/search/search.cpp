@@ -1,6 +1,7 @@
 #include "patternmatching/first/search/search.h"
 
 #include "geometry/rotated_outline.h"
+#include "patternmatching/samples/search_window.h"
 #include "platform/services/regions/angles.h"
 #include "platform/services/regions/rectangles.h"
 
@@ -36,10 +37,7 @@ PatternMatchRecord MatchAt(PointFloat position, PointFloat centre, double degree
 
 RectBounds ClipOptionalRectangle(std::span<const int32_t> edges, const ImageInfo* image) {
   if (edges.size() != 4) return BoundsOf(image);
-  const auto [left, right] = std::minmax(edges[0], edges[2]);
-  const auto [top, bottom] = std::minmax(edges[1], edges[3]);
-  const RectBounds clipped = Intersection({left, top, right, bottom}, BoundsOf(image));
-  return IsEmpty(clipped) ? BoundsOf(image) : clipped;
+  return ClampRectToImage({edges[0], edges[1], edges[2], edges[3]}, image);
 }
 
 Matches MatchPatternImpl(const GRImage_struct* image, std::span<const int32_t> rectangle,

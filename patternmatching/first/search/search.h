@@ -32,33 +32,11 @@ struct SampledSearch {
 Matches MatchShiftInvariant(const SampledSearch& search);
 Matches MatchRotationInvariant(const SampledSearch& search);
 
-// Counter-clockwise on the screen.
-PointDouble Turned(PointDouble offset, double degrees);
-
-inline bool AreNeighbours(PointFloat a, PointFloat b) {
-  constexpr double kLeastDistance = 20;
-  const double dx = a.x - b.x, dy = a.y - b.y;
-  return dx * dx + dy * dy < kLeastDistance * kLeastDistance;
-}
-
-// Keeps the first `limit` of those that are no neighbours of one kept before them.
-template <class T, class AreNear>
-void RemoveNearby(std::vector<T>& list, size_t limit, const AreNear& areNear) {
-  std::vector<T> kept;
-  for (const T& next : list) {
-    if (kept.size() == limit) break;
-    if (std::ranges::none_of(kept, [&](const T& before) { return areNear(before, next); }))
-      kept.push_back(next);
-  }
-  list = std::move(kept);
-}
-
 // `centre` is that of the outline.
 PatternMatchRecord MatchAt(PointFloat position, PointFloat centre, double degrees, double score,
                            int width, int height);
 
-// The part of the image that the four edges (left, top, right, bottom; in either order) enclose. It
-// is the whole image if that has no pixels, or for any other number of edges.
+// ClampRectToImage of left, top, right and bottom; the whole image for any other number of edges.
 RectBounds ClipOptionalRectangle(std::span<const int32_t> edges, const ImageInfo* image);
 
 // `setup` is empty for the defaults, or the bytes of a MatchSetup.

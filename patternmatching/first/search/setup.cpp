@@ -27,11 +27,7 @@ bool MatchSetup::IsValid() const {
 }
 
 bool MatchSetup::Accepts(double degrees) const {
-  const auto holds = [&](RotationAngleRange range) {
-    const bool fromLow = degrees >= range.lower, toHigh = degrees <= range.upper;
-    return range.lower < range.upper ? fromLow && toHigh : fromLow || toHigh;
-  };
-  return !hasRanges || std::ranges::any_of(std::span(ranges).first(rangeCount), holds);
+  return !hasRanges || IsInAnyRange(degrees, std::span(ranges).first(rangeCount));
 }
 
 MatchSetup SetupMatchPatternImpl(uint32_t mode, int32_t leastContrast, int32_t subpixel,

@@ -1,4 +1,5 @@
 #include "geometry/points.h"
+#include "patternmatching/candidates/thinning.h"
 #include "patternmatching/first/search/search.h"
 #include "patternmatching/samples/grid_scan.h"
 #include "platform/host/settings.h"
@@ -61,9 +62,7 @@ class ShiftMatcher {
       if (const Candidate best = BestOfCell(coarse); best.score >= 0) found.push_back(best);
     }
     SortByScore(found);
-    RemoveNearby(found, search_.requested, [](const Candidate& a, const Candidate& b) {
-      return AreNeighbours({a.x, a.y}, {b.x, b.y});
-    });
+    RemoveCloseMatches(found, kLeastSquaredDistance, search_.requested);
     search_.KeepReported(found, all_.sumOfSquares);
     Matches matches;
     for (const Candidate& candidate : found) matches.push_back(Report(candidate));
@@ -76,19 +75,6 @@ class ShiftMatcher {
     const size_t budget = search_.Budget(200), requested = search_.requested;
     if (ReadSetting("UseLumeno50PMShift")) return std::clamp<size_t>(2 * requested, 20, budget);
     return requested == 1 ? kForOneMatch : budget;
-  }
-
-  // The last row and column are added where the grid's cells leave them out.
-  std::vector<GridLine> CoarseLines() const {
-    const auto isLeftOut = [](int last, int step) { return last % step >= step - step / 2; };
-    std::vector<GridLine> lines;
-    const auto add = [&](int y) {
-      lines.push_back({y, 0, last_.x});
-      if (isLeftOut(last_.x, grid_.width)) lines.push_back({y, last_.x, last_.x});
-    };
-    for (int y = 0; y <= last_.y; y += grid_.height) add(y);
-    if (isLeftOut(last_.y, grid_.height)) add(last_.y);
-    return lines;
   }
 
   Candidates ScanCoarsely() const {
@@ -106,7 +92,7 @@ class ShiftMatcher {
                      grid_.width,
                      leastContrast_,
                      score},
-                    CoarseLines(), CoarseCount());
+                    GridLines(last_, {grid_.width, grid_.height}), CoarseCount());
   }
 
   void GatherCell(int left, int top, int columns, int rows) {

@@ -1,7 +1,9 @@
 #include "patternmatching/second/search/match_samples.h"
 
 #include "operators/statistics/pixel_range.h"
+#include "patternmatching/candidates/score_map_inputs.h"
 #include "patternmatching/interface/match_report.h"
+#include "patternmatching/samples/search_window.h"
 #include "patternmatching/search/search_area.h"
 #include "patternmatching/second/search/sampled_search.h"
 #include "patternmatching/second/store/sample_tables.h"
@@ -10,7 +12,6 @@
 #include "platform/services/regions/angles.h"
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_shapes.h"
-#include "threshold/defectmap/score_map.h"
 
 namespace PatternMatching {
 namespace {
@@ -42,13 +43,6 @@ int GridStep(const PatternTemplate2& learnt, const MatchSetup2& setup) {
   return setup.searchLevel == 1 ? kLevel1Step : kLevel2Step;
 }
 
-RectBounds ClampRectToImage(RectBounds corners, const ImageInfo* image) {
-  const auto [left, right] = std::minmax(corners.left, corners.right);
-  const auto [top, bottom] = std::minmax(corners.top, corners.bottom);
-  const RectBounds inside = Intersection({left, top, right, bottom}, BoundsOf(image));
-  return IsEmpty(inside) ? BoundsOf(image) : inside;
-}
-
 // So the samples fall on the same pixels wherever the rectangle starts.
 void AlignSearchRectToSampleStep(RectBounds& bounds, int step) {
   for (int32_t* edge : {&bounds.left, &bounds.top}) {
@@ -77,31 +71,29 @@ float SamplingScale(const GRImage_struct* templateImage) {
   return std::ldexp(1.f, std::max((depth != 0 ? depth : whole) - 8, 0));
 }
 
-PatternSearchInputs ScoreMapInputs(const Candidates& matches, const SampledSearch& search,
-                                   Point_struct origin, float scale) {
+// `scale` is the template's SamplingScale.
+void KeepWholeMatches(const GRImage_struct* image, const Candidates& matches,
+                      const SampledSearch& search, const Descriptors& parts, Point_struct origin,
+                      float scale) {
   const PatternTemplate2& learnt = search.learnt;
+  const PointDouble centre = learnt.centre();
   SamplePoints grid;
   for (int y = 0; y < learnt.height; ++y) {
     for (int x = 0; x < learnt.width; ++x) grid.push_back({x, y});
   }
-  std::vector<float> samples(grid.size());
-  const auto append = [&](const GRImage_struct* image, Pose pose, std::vector<float>& all) {
-    PoseSampler{image, learnt.centre()}.SampleAtPoints(pose, grid, samples.data());
-    for (float& sample : samples) sample *= scale;
-    all.resize(all.size() + samples.size());
-    NormalizeSamplesF32(samples, &all[all.size() - samples.size()]);
+  const auto sample = [&](const GRImage_struct* pixels, Pose pose, float* samples) {
+    PoseSampler{pixels, centre}.SampleAtPoints(pose, grid, samples);
+    for (float& value : std::span(samples, grid.size())) value *= scale;
   };
-  PatternSearchInputs inputs;
-  inputs.templateWidth = learnt.width, inputs.templateHeight = learnt.height;
-  inputs.matchCount = int32_t(matches.size());
-  append(search.templateImage, {learnt.centre().x, learnt.centre().y}, inputs.templateSamples);
-  for (const Candidate& match : matches) {
-    append(search.window, {match.x, match.y, match.angle * kDecimalRadiansPerDegree},
-           inputs.matchSamples);
-    inputs.matchPositions.push_back({match.x + float(origin.x), match.y + float(origin.y)});
-    inputs.matchAngles.push_back(match.angle);
-  }
-  return inputs;
+  const auto sampleMatch = [&](const Candidate& match, float* samples) {
+    sample(search.window, {match.x, match.y, match.angle * kDecimalRadiansPerDegree}, samples);
+  };
+  ScoreMapTemplate model{{learnt.width, learnt.height},
+                         parts.recordCompanion,
+                         parts.recordMask,
+                         std::vector<float>(grid.size())};
+  sample(search.templateImage, {centre.x, centre.y}, model.samples.data());
+  KeepScoreMapInputs(image, std::move(model), matches, sampleMatch, origin);
 }
 
 std::vector<PatternMatchRecord> ReportSampledMatches(const Candidates& candidates,
@@ -167,14 +159,8 @@ std::vector<PatternMatchRecord> RunMatchPattern2Search(const GRImage_struct* ima
                                     : MatchShiftInvariant2(search, leastScore);
   found.resize(std::min(found.size(), search.requested));
 
-  if (setup.keepsScoreMap && !found.empty()) {
-    PatternSearchInputs inputs =
-        ScoreMapInputs(found, search, origin, SamplingScale(templateImage));
-    inputs.weightImage = ImageOrNull(parts.recordCompanion);
-    inputs.maskImage = ImageOrNull(parts.recordMask);
-    // The matches hold without it.
-    (void)StatusOf([&] { AttachScoreMapCalculator(image, std::move(inputs)); });
-  }
+  if (setup.keepsScoreMap && !found.empty())
+    KeepWholeMatches(image, found, search, parts, origin, SamplingScale(templateImage));
   return ReportSampledMatches(found, templateImage, learnt, origin);
 }
 

@@ -1,7 +1,6 @@
 #include "frame/calls/rectangle_arguments.h"
 #include "gw/sample_matching.h"
 #include "patternmatching/interface/match_calls.h"
-#include "patternmatching/interface/match_report.h"
 #include "patternmatching/samples/samples.h"
 #include "patternmatching/second/search/match_samples.h"
 #include "patternmatching/second/setup_calls.h"
@@ -41,16 +40,8 @@ Matches RefineMatchesFromOptions(const GRImage_struct* image, const GRImage_stru
                            CandidatesOf(matches));
 }
 
-// The report stays empty if `find` throws.
-void Report(TypedArray1D<GWCandidate>& report, int32_t* count, FunctionRef<Matches()> find) {
-  report.Reset();
-  SetIfGiven(count, 0);
-  AssignCandidates(find(), report);
-  SetIfGiven(count, report.size());
-}
-
 void ReportToArray(Array1D* array, FunctionRef<Matches()> find) {
-  Report(reinterpret_cast<TypedArray1D<GWCandidate>&>(array), nullptr, find);
+  ReportCandidates(reinterpret_cast<TypedArray1D<GWCandidate>&>(array), nullptr, find);
 }
 
 Matches RecordsOf(std::span<const GWCandidate> candidates) {
@@ -129,7 +120,7 @@ extern "C" void GW_MatchPattern2(const GW_GRImage_struct* image, GWHandle rectan
   GWCall(394, error, {Read(image), Read(templateImage)}, [&](auto* searched, auto* pattern) {
     SampledArea area;
     if (HostElements<const int32_t>(rectangle).size() == 4) area.corners = HostBounds(rectangle);
-    Report(*CZRGWArray<GWCandidate>(matches), matchCount, [&] {
+    ReportCandidates(*CZRGWArray<GWCandidate>(matches), matchCount, [&] {
       return RunMatchPattern2Search(searched, pattern, area, HostSetup(setup), requested,
                                     minimumScore);
     });
@@ -141,7 +132,7 @@ extern "C" void GW_MatchPattern3(const GW_GRImage_struct* image, const GW_ROI* r
                                  int32_t requested, float minimumScore, GWHandle matches,
                                  int32_t* matchCount, GW_Error_struct* error) {
   GWCall(40465, error, {Read(image), Read(templateImage)}, [&](auto* searched, auto* pattern) {
-    Report(*CZRGWArray<GWCandidate>(matches), matchCount, [&] {
+    ReportCandidates(*CZRGWArray<GWCandidate>(matches), matchCount, [&] {
       return RunMatchPattern2Search(searched, pattern, SampledAreaOf(AutoROI::OrEmpty(roi)),
                                     HostSetup(setup), requested, minimumScore);
     });
@@ -154,7 +145,7 @@ extern "C" void GW_RefineMatches(const GW_GRImage_struct* image,
                                  GW_Error_struct* error) {
   GWCall(406, error, {Read(image), Read(templateImage)}, [&](auto* searched, auto* pattern) {
     const Matches given = RecordsOf(*CZRGWArray<GWCandidate>(matches));
-    Report(*CZRGWArray<GWCandidate>(refined), nullptr, [&] {
+    ReportCandidates(*CZRGWArray<GWCandidate>(refined), nullptr, [&] {
       return RefineMatchesImpl(searched, pattern, HostSetup(setup), CandidatesOf(given));
     });
   });

@@ -116,10 +116,7 @@ void MatchSetup2::Validate(int width, int height, int coarseAngleStep, int fineA
 }
 
 bool MatchSetup2::Allows(double angle) const {
-  return !hasRanges || std::any_of(ranges, ranges + rangeCount, [=](RotationAngleRange range) {
-    const bool fromLower = angle >= range.lower, toUpper = angle <= range.upper;
-    return range.upper > range.lower ? fromLower && toUpper : fromLower || toUpper;
-  });
+  return !hasRanges || IsInAnyRange(angle, std::span(ranges).first(rangeCount));
 }
 
 MatchSetup2 LoadMatchSetup2(std::span<const uint8_t> bytes) {

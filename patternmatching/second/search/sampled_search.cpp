@@ -1,25 +1,10 @@
 #include "patternmatching/second/search/sampled_search.h"
 
-#include "patternmatching/levels/work_images.h"
+#include "patternmatching/samples/search_window.h"
 #include "platform/kernels/vector_sums.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace PatternMatching {
-namespace {
-
-// Whether steps from `first` leave at least half a step before `last`, which then counts too.
-bool NeedsLast(int first, int last, int step) {
-  return first <= last && (last - first) % step >= step - step / 2;
-}
-
-std::vector<int> Steps(int first, int last, int step) {
-  std::vector<int> steps;
-  for (int at = first; at <= last; at += step) steps.push_back(at);
-  if (NeedsLast(first, last, step)) steps.push_back(last);
-  return steps;
-}
-
-}  // namespace
 
 GreyPlane SampledSearch::pixels() const { return PixelsOf<PixelU8>(window); }
 
@@ -30,8 +15,7 @@ size_t SampledSearch::Capacity() const {
 
 int SampledSearch::LeastContrast(int learntContrast) const {
   if (setup.minimumContrast != 0) return setup.minimumContrast;
-  const int64_t range = GetImageValueRange(window), own = learnt.valueRange;
-  return range < own ? int(range * learntContrast / (3 * own)) : learntContrast / 2;
+  return AutomaticContrast(pixels(), learnt.valueRange, learntContrast);
 }
 
 bool SampledSearch::Admits(double x, double y) const {
@@ -45,18 +29,13 @@ GridLine SampledSearch::InRegion(GridLine line, int margin) const {
 }
 
 std::vector<GridLine> SampledSearch::Grid(int step) const {
-  std::vector<GridLine> lines;
-  for (const int y : Steps(0, window->height - learnt.height, step)) {
-    const GridLine line = InRegion({y, 0, window->width - learnt.width}, step);
-    lines.push_back(line);
-    if (NeedsLast(line.first, line.last, step)) lines.push_back({y, line.last, line.last});
-  }
-  return lines;
+  return GridLines({window->width - learnt.width, window->height - learnt.height}, {step, step},
+                   [&](GridLine line) { return InRegion(line, step); });
 }
 
 SamplePoints SampledSearch::Around(const Candidate& candidate, int reach, int step) const {
   const auto near = [=](float at, int last) {
-    return Steps(std::max(int(at) - reach, 0), std::min(int(at) + reach, last), step);
+    return GridSteps(std::max(int(at) - reach, 0), std::min(int(at) + reach, last), step);
   };
   const std::vector<int> columns = near(candidate.x, window->width - learnt.width);
   SamplePoints positions;
@@ -94,13 +73,9 @@ void SampleProbe::Gather(const SamplePoints& points, Point_struct position) {
 
 bool SampleProbe::GatherNearEdge(const SamplePoints& points, Point_struct position) {
   greys_.resize(points.size());
-  size_t outside = 0;
-  std::ranges::transform(points, greys_.begin(), [&, pixels = pixels_](Point_struct point) {
-    const int x = position.x + point.x, y = position.y + point.y;
-    return IsInside(pixels, x, y) ? pixels(x, y) : (++outside, 0);
-  });
+  if (!GatherOffsetPixelsU8(pixels_, points, position, greys_.data())) return false;
   Centre();
-  return outside <= points.size() / 8;
+  return true;
 }
 
 void SampleProbe::Centre() {

@@ -10,8 +10,6 @@
 
 namespace PatternMatching {
 
-// Of two candidates nearer than the root of this, the weaker is dropped.
-inline constexpr int kLeastSquaredDistance = 400;
 // The grids of the turned searches.
 inline constexpr int kLevel1Step = 3, kLevel2Step = 5;
 
@@ -55,7 +53,7 @@ class SampleProbe {
 
   // All points lie in the window.
   void Gather(const SamplePoints& points, Point_struct position);
-  // Those outside count as 0; false if they are more than an eighth.
+  // As GatherOffsetPixelsU8; after false there is nothing to score.
   bool GatherNearEdge(const SamplePoints& points, Point_struct position);
 
   double inverseNorm() const { return inverseNorm_; }

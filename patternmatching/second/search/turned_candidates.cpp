@@ -180,15 +180,22 @@ void RefineLevel3Final(Candidates& candidates, const SampledSearch& search,
   DropUnscoredAndSort(candidates);
 }
 
+std::vector<GridLine> LinesInRegion(const SampledSearch& search, const RingSearch& scan) {
+  const Point_struct first = scan.FirstPosition(), last = scan.LastPosition();
+  std::vector<GridLine> lines;
+  for (int y = first.y; y <= last.y; y += scan.ring.gridStep)
+    lines.push_back(search.InRegion({y, first.x, last.x}, scan.ring.gridStep));
+  return lines;
+}
+
 Candidates ScanWithRing(const SampledSearch& search, const SampleRing& ring) {
   RingSearch scan{search.pixels(), ring, search.LeastContrast(ring.valueRange)};
   if (search.setup.hasRanges) scan.shifts = search.setup.sectors;
-  if (!search.region) return scan.Scan(search.Capacity());
-  const Point_struct first = scan.FirstPosition(), last = scan.LastPosition();
-  std::vector<GridLine> lines;
-  for (int y = first.y; y <= last.y; y += ring.gridStep)
-    lines.push_back(search.InRegion({y, first.x, last.x}, ring.gridStep));
-  return scan.Scan(lines, search.Capacity());
+  const Candidates onGrid = search.region
+                                ? scan.Scan(LinesInRegion(search, scan), search.Capacity())
+                                : scan.Scan(search.Capacity());
+  scan.leastContrast = 0;
+  return scan.SearchNeighbourhoods(onGrid);
 }
 
 }  // namespace
@@ -213,8 +220,7 @@ Candidates FindByAngleTables(const SampledSearch& search) {
 
 Candidates FindByRing(const SampledSearch& search) {
   const auto& [ring, coarse, fine] = *search.learnt.rotation->level3;
-  Candidates candidates =
-      RingSearch{search.pixels(), ring}.SearchNeighbourhoods(ScanWithRing(search, ring));
+  Candidates candidates = ScanWithRing(search, ring);
   const auto removeClose = [&, pivot = ring.centre](bool keepEqualScores) {
     RemoveCloseTurnedMatches(candidates, kLeastSquaredDistance, keepEqualScores,
                              search.learnt.width, search.learnt.height, pivot);

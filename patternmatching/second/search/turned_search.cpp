@@ -1,17 +1,14 @@
+#include "patternmatching/candidates/turning.h"
 #include "patternmatching/second/search/turned_candidates.h"
 #include "platform/kernels/vector_sums.h"
-#include "platform/services/regions/angles.h"
 
 namespace PatternMatching {
 namespace {
 
 void MoveToCentres(Candidates& candidates, PointDouble pivot, PointDouble centre) {
-  const double dx = centre.x - pivot.x, dy = centre.y - pivot.y;
   for (Candidate& candidate : candidates) {
-    const double radians = candidate.angle * kDecimalRadiansPerDegree;
-    const double sine = std::sin(radians), cosine = std::cos(radians);
-    candidate.x = float(pivot.x + candidate.x + dx * cosine + dy * sine);
-    candidate.y = float(pivot.y + candidate.y - dx * sine + dy * cosine);
+    const PointDouble moved = Turned(centre, candidate.angle, pivot);
+    candidate.x = float(candidate.x + moved.x), candidate.y = float(candidate.y + moved.y);
   }
 }
 
@@ -45,9 +42,8 @@ Candidates MatchRotationInvariant2(const SampledSearch& search, double leastScor
   const RotationTemplateData2& part = *search.learnt.rotation;
   const bool byRing = search.setup.searchLevel == 3, subpixel = search.setup.subpixel;
   Candidates candidates = byRing ? FindByRing(search) : FindByAngleTables(search);
-  PointDouble pivot = search.learnt.centre();
-  if (byRing) pivot = {double(part.level3->ring.centre.x), double(part.level3->ring.centre.y)};
-  MoveToCentres(candidates, pivot, search.learnt.centre());
+  const PointDouble centre = search.learnt.centre();
+  MoveToCentres(candidates, byRing ? PixelCentre(part.level3->ring.centre) : centre, centre);
   std::erase_if(candidates, [&](const Candidate& c) { return !search.Admits(c.x, c.y); });
 
   const NewtonRules rules = search.Refinement(/*scores=*/false);

@@ -1,7 +1,7 @@
 #include "patternmatching/second/store/sample_tables.h"
 
-#include "geometry/points.h"
 #include "geometry/sampling/lerp.h"
+#include "patternmatching/candidates/turning.h"
 #include "patternmatching/levels/eight_bit_images.h"
 #include "patternmatching/samples/halton.h"
 #include "platform/kernels/vector_sums.h"
@@ -11,21 +11,6 @@ namespace PatternMatching {
 namespace {
 
 constexpr double kCoarseTurn = 6.2831853071784;  // radians; values depend on these decimals
-
-class Turn {
- public:
-  Turn(double radians, PointDouble centre)
-      : cosine_(std::cos(radians)), sine_(std::sin(radians)), centre_(centre) {}
-
-  PointDouble operator()(Point_struct point) const {
-    const double dx = point.x - centre_.x, dy = point.y - centre_.y;
-    return {cosine_ * dx + centre_.x + sine_ * dy, centre_.y - dx * sine_ + dy * cosine_};
-  }
-
- private:
-  double cosine_, sine_;
-  PointDouble centre_;
-};
 
 // The slot of each angle: the sequence's, or the nearest free one.
 std::vector<int> ShuffledSlots(int count) {

@@ -1,0 +1,30 @@
+#include "patternmatching/candidates/score_map_inputs.h"
+
+#include "patternmatching/candidates/pose_sampling.h"
+#include "threshold/defectmap/score_map.h"
+
+namespace PatternMatching {
+
+void KeepScoreMapInputs(const GRImage_struct* image, ScoreMapTemplate model,
+                        std::span<const Candidate> matches,
+                        FunctionRef<void(const Candidate&, float*)> sample, Point_struct origin) {
+  std::vector<float>& samples = model.samples;
+  PatternSearchInputs inputs;
+  inputs.templateWidth = model.size.width, inputs.templateHeight = model.size.height;
+  inputs.weightImage = ImageOrNull(model.companion);
+  inputs.maskImage = ImageOrNull(model.mask);
+  inputs.matchCount = int32_t(matches.size());
+  inputs.templateSamples.resize(samples.size());
+  inputs.matchSamples.resize(samples.size() * matches.size());
+  NormalizeSamplesF32(samples, inputs.templateSamples.data());
+  float* centred = inputs.matchSamples.data();
+  for (const Candidate& match : matches) {
+    sample(match, samples.data());
+    NormalizeSamplesF32(samples, std::exchange(centred, centred + samples.size()));
+    inputs.matchPositions.push_back({match.x + float(origin.x), match.y + float(origin.y)});
+    inputs.matchAngles.push_back(match.angle);
+  }
+  (void)StatusOf([&] { AttachScoreMapCalculator(image, std::move(inputs)); });
+}
+
+}  // namespace PatternMatching

@@ -1,0 +1,23 @@
+// What a search leaves on its image for ovraCalculateDefectMap.
+#pragma once
+
+#include "patternmatching/candidates/candidate.h"
+#include "patternmatching/levels/work_images.h"
+#include "platform/function_ref.h"
+
+namespace PatternMatching {
+
+struct ScoreMapTemplate {
+  BoxSize size;
+  SharedImage companion, mask;
+  std::vector<float> samples;
+};
+
+// sample(match, out) writes the image's values at the template's samples. The positions of the
+// matches count from `origin`. The matches hold without it, so a failure to attach is passed over.
+void KeepScoreMapInputs(const GRImage_struct* image, ScoreMapTemplate model,
+                        std::span<const Candidate> matches,
+                        FunctionRef<void(const Candidate&, float*)> sample,
+                        Point_struct origin = {});
+
+}  // namespace PatternMatching
