@@ -58,6 +58,12 @@ bool& UsedMark(const PolylineSegmentData& segment) {
   return segment.curve->segments[IndexOf(segment)].used;
 }
 
+std::vector<PointFloat> ToFloats(std::span<const PointDouble> points) {
+  std::vector<PointFloat> floats(points.size());
+  std::ranges::transform(points, floats.begin(), ToFloat);
+  return floats;
+}
+
 double PolylineLength(std::span<const PointDouble> points) {
   double length = 0;
   for (size_t i = 1; i < points.size(); ++i) length += PointLength(points[i] - points[i - 1]);

@@ -47,6 +47,8 @@ inline void EraseEmptyCurves(std::vector<ModelCurve>& curves) {
   std::erase_if(curves, [](const ModelCurve& curve) { return curve.points.empty(); });
 }
 
+std::vector<PointFloat> ToFloats(std::span<const PointDouble> points);
+
 // From point to point, without a closing step.
 double PolylineLength(std::span<const PointDouble> points);
 // Over every 4th to 8th point, which evens out the steps of the pixels.

@@ -39,7 +39,7 @@ TEST(ShapeDetection, MeasuresTurnedEllipses) {
     EXPECT_LT(PointLength(ToDouble(ellipse.centre) - drawn.centre), 0.15);
     EXPECT_NEAR(ellipse.majorRadius, drawn.major, 0.15);
     EXPECT_NEAR(ellipse.minorRadius, drawn.minor, 0.15);
-    EXPECT_NEAR(ellipse.angle, 180 + drawn.degrees, 0.2);
+    EXPECT_NEAR(ellipse.angle, drawn.degrees + (drawn.degrees > 90 ? 180 : 0), 0.2);
   }
 }
 

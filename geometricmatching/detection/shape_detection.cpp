@@ -71,7 +71,7 @@ class Detection {
     SizeRanges ranges;
     model.shape->UpdateSizeRanges(ranges);
     ExtractionOptionsTable table = MatchExtractionOptions(ranges, options);
-    table.legs.reset();
+    table.legs.reset();  // not even with occlusion is a rectangle detected by one of its ends
     target.emplace(search_.image, search_.curveOptions, search_.roi, table,
                    /*useCalibration=*/false, /*smoothCurves=*/false);
     MatchCandidates candidates;
@@ -144,8 +144,8 @@ DetectedEllipse EllipseOf(const Feature& feature) {
     return {centre, 0, radius, radius, ScoreOf(feature)};
   }
   const Circle& circle = static_cast<const Circle&>(feature);
-  return {centre, ReportedRotation(UndirectedRadians(circle.angle)), circle.semiMajor,
-          circle.semiMinor, ScoreOf(feature)};
+  return {centre, ReportedRotation(circle.angle), circle.semiMajor, circle.semiMinor,
+          ScoreOf(feature)};
 }
 
 // The shapes that were accepted so far, by place.

@@ -61,10 +61,7 @@ void ClosedCurveFeature::UpdateSizeRanges(SizeRanges& ranges) const {
 }
 
 FeatureReport ClosedCurveFeature::Report() const {
-  FeatureReport report{ClosedCurveReportData{ToFloat(location), length}};
-  report.contour.resize(source->points.size());
-  std::ranges::transform(source->points, report.contour.begin(), ToFloat);
-  return report;
+  return {ClosedCurveReportData{ToFloat(location), length}, ToFloats(source->points)};
 }
 
 void ClosedCurveFeature::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
@@ -84,12 +81,6 @@ void ClosedCurveFeature::GenerateMatches(const TargetModelData& target, const Ma
       candidates.push_back(candidate);
     }
   }
-}
-
-void ClosedCurveFeature::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
-                                                const MatchRegion& region,
-                                                FeatureList& found) const {
-  target.CollectInBox(kind, region.box, found);
 }
 
 int32_t SymmetryOrder(const ModelCurve& curve, const SymmetrySearch& search) {

@@ -22,8 +22,6 @@ struct ClosedCurveFeature final : Feature {
   FeatureReport Report() const override;
   void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
-                              const MatchRegion& region, FeatureList& found) const override;
 };
 
 struct SymmetrySearch {

@@ -117,11 +117,6 @@ void Corner::GenerateMatches(const TargetModelData& target, const MatchOptions& 
   }
 }
 
-void Corner::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
-                                    const MatchRegion& region, FeatureList& found) const {
-  target.CollectInBox(kind, region.box, found);
-}
-
 void GenerateVirtualCorners(const ModelCurve& curve, std::vector<Corner>& corners) {
   const std::vector<Segment>& segments = curve.segments;
   std::vector<Corner> candidates;

@@ -42,8 +42,6 @@ struct Corner final : Feature {
   FeatureReport Report() const override;
   void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
-                              const MatchRegion& region, FeatureList& found) const override;
 };
 
 // Appends those of a segmented curve, the strongest of any that are the same.

@@ -58,8 +58,9 @@ struct Feature {
   // Of a template's feature; both append.
   virtual void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
                                MatchCandidates& candidates) const = 0;
+  // Unless overridden, those of its own kind in the region's box.
   virtual void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
-                                      const MatchRegion& region, FeatureList& found) const = 0;
+                                      const MatchRegion& region, FeatureList& found) const;
 
   // Its position, `other` as its target, and the product of the strengths.
   MatchCandidate CandidateWith(const Feature& other) const {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "geometricmatching/features/round_extraction.h"
 #include "geometricmatching/models/target_model.h"
 #include "testing/images.h"
 #include "testing/traced_curves.h"
@@ -194,6 +195,30 @@ TEST(RoundFeatures, AnArcMayPassTheStartOfAClosedCurve) {
   EXPECT_NEAR(features.arcs[0].radius, 60, 0.01);
   EXPECT_NEAR(SignedRadians(features.arcs[0].MiddleAngle()), 0, 0.25);
   EXPECT_GT(features.arcs[0].coverage, 0.5);
+}
+
+TEST(RoundFeatures, RunsOfUnlikeStepsMergeOnlyOnOneCircle) {
+  constexpr size_t kVertices[] = {0, 20, 40, 60, 90, 120, 150, 180}, kJoint = 60;
+  for (const double widening : {1.0, 1.5}) {
+    ModelCurve curve = TracedEllipse(100, 100, 0, 1.8);
+    const PointDouble joint = curve.points[kJoint];
+    for (PointDouble& p : std::span(curve.points).subspan(kJoint))
+      p = joint + widening * (p - joint);
+    for (size_t i = 1; i < std::size(kVertices); ++i)
+      curve.segments.emplace_back(curve, curve.points[kVertices[i - 1]],
+                                  curve.points[kVertices[i]]);
+    std::vector<Corner> corners;
+    for (size_t i = 1; i < curve.segments.size(); ++i)
+      corners.emplace_back(curve.segments[i - 1], curve.segments[i]);
+    FeatureContainers features;
+    ExtractionOptionsTable table;
+    table.arcs = {ValueCheck(), 0.5};
+    ExtractConstCurveFeatures(curve, corners, features, table);
+    ASSERT_EQ(features.arcs.size(), widening == 1 ? 1u : 2u);
+    EXPECT_NEAR(SignedRadians(features.arcs[0].startAngle), 0, 0.01);
+    EXPECT_NEAR(features.arcs.back().endAngle, 1.8, 0.01);
+    EXPECT_NEAR(features.arcs.back().radius, 100 * widening, 0.01);
+  }
 }
 
 TEST(RoundFeatures, CirclesAndArcsProposeEachOther) {

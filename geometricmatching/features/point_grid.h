@@ -2,8 +2,7 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
-#include <set>
+#include <map>
 #include <vector>
 
 #include "geometry/points.h"
@@ -16,18 +15,18 @@ class PointGrid {
  public:
   explicit PointGrid(double cellSize) : cellSize_(cellSize) {}
 
-  void Add(PointDouble p) { entries_.insert({Cell(p.y), Cell(p.x), int(entries_.size())}); }
+  void Add(PointDouble p) { cells_[{Cell(p.y), Cell(p.x)}].push_back(count_++); }
 
   // Visits all within `reach` of `p`, and some that lie a little further.
   void ForEachNear(PointDouble p, double reach, auto visit) const {
     const int left = Cell(p.x - reach), right = Cell(p.x + reach), bottom = Cell(p.y + reach);
-    auto entry = entries_.lower_bound({Cell(p.y - reach), left, 0});
-    while (entry != entries_.end() && (*entry)[0] <= bottom) {
-      const auto [row, column, number] = *entry;
+    auto cell = cells_.lower_bound({Cell(p.y - reach), left});
+    while (cell != cells_.end() && cell->first.first <= bottom) {
+      const auto [row, column] = cell->first;
       if (column < left || column > right) {
-        entry = entries_.lower_bound({row + (column > right), left, 0});
+        cell = cells_.lower_bound({row + (column > right), left});
       } else {
-        visit(size_t(number)), ++entry;
+        for (const size_t number : cell++->second) visit(number);
       }
     }
   }
@@ -43,7 +42,8 @@ class PointGrid {
   int Cell(double coordinate) const { return Saturate<int16_t>(coordinate / cellSize_); }
 
   double cellSize_;
-  std::set<std::array<int, 3>> entries_;  // row, column, number
+  size_t count_ = 0;
+  std::map<std::pair<int, int>, std::vector<size_t>> cells_;  // by row and column
 };
 
 // Each feature in turn absorbs the later ones that are the `same`, which lie within `reach` of it.

@@ -123,4 +123,12 @@ void ExtractPolylineSegments(ModelCurve& curve, const PolylineExtractionOptions&
   if (curve.closed && segments.size() > 1) corners.emplace_back(segments.back(), segments.front());
 }
 
+std::vector<PointDouble> PointsBetween(const ModelCurve& curve, const PointDouble* from,
+                                       const PointDouble* to) {
+  if (from < to) return {from, to + 1};
+  std::vector<PointDouble> points(from, &curve.points.back() + 1);
+  points.insert(points.end(), curve.points.data(), to + 1);
+  return points;
+}
+
 }  // namespace GeometricMatching

@@ -16,4 +16,9 @@ struct PolylineExtractionOptions {
 void ExtractPolylineSegments(ModelCurve& curve, const PolylineExtractionOptions& options,
                              std::vector<Corner>& corners);
 
+// Of two of the curve's own points, both included. They may pass the start of a closed curve, and
+// go all the way round when they are the same.
+std::vector<PointDouble> PointsBetween(const ModelCurve& curve, const PointDouble* from,
+                                       const PointDouble* to);
+
 }  // namespace GeometricMatching

@@ -20,12 +20,6 @@ constexpr double kLongestArcSegment = 50, kShortArcSegment = 25;
 constexpr double kLeastArcShare = 0.3;     // of the points
 constexpr double kFullCircleShare = 0.75;  // of the perimeter
 
-Points AsFloats(std::span<const PointDouble> points) {
-  Points floats(points.size());
-  std::ranges::transform(points, floats.begin(), ToFloat);
-  return floats;
-}
-
 Points PointsNear(const auto& shape, std::span<const PointDouble> points, double tolerance) {
   Points near;
   near.reserve(points.size());
@@ -187,7 +181,7 @@ class ArcExtractor {
   }
 
   void FitArcToPoints(std::span<const PointDouble> points, size_t first, size_t end) {
-    const auto fit = FitCircle(AsFloats(points), kArcTolerance, &inliers_);
+    const auto fit = FitCircle(ToFloats(points), kArcTolerance, &inliers_);
     if (!fit) return;
     const double kept = double(inliers_.size()), share = kept / double(points.size());
     if (share < kLeastArcShare || kept < 0.01 * fit->perimeter) return;
@@ -219,14 +213,6 @@ class ArcExtractor {
     return segments_;
   }
 
-  // Both ends included; all the way round when they are the same.
-  std::vector<PointDouble> PointsBetween(const PointDouble* from, const PointDouble* to) const {
-    if (from < to) return {from, to + 1};
-    std::vector<PointDouble> points(from, &curve_.points.back() + 1);
-    points.insert(points.end(), curve_.points.data(), to + 1);
-    return points;
-  }
-
   // Returns whether that gave an arc.
   bool FitArcToRun(size_t first, size_t end) {
     if (end - first < 2) return false;
@@ -237,7 +223,7 @@ class ArcExtractor {
     const auto rough = FitCircle(vertices, kCoarseTolerance, &inliers_);
     if (!rough) return false;
 
-    const auto points = PointsBetween(segments[0]->start, segments.back()->end);
+    const auto points = PointsBetween(curve_, segments[0]->start, segments.back()->end);
     Support support =
         SupportOf(PointsNear(ModelOf(*rough), points, kArcTolerance), points.size(), first, end);
     const double kept = double(support.inliers.size());
@@ -331,7 +317,7 @@ bool ExtractCircleFeature(const ModelCurve& curve, std::span<Corner> corners,
   const size_t count = curve.points.size();
   if (!table.circles || !curve.closed || count < kLeastCirclePoints) return false;
   const auto circle = count < kMinimumCurvePoints
-                          ? EllipseThrough(AsFloats(curve.points), kShortCurveTolerance, count)
+                          ? EllipseThrough(ToFloats(curve.points), kShortCurveTolerance, count)
                           : FitSegmentedCurve(curve);
   return circle && AppendCircle(*circle, curve, corners, features, table);
 }

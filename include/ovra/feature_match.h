@@ -13,7 +13,9 @@
  * Every curve of the template counts: mask out pieces of neighbours, or they are missed in the
  * image as occlusion, of which 10 percent pass while that mode is off. On texture and in dense
  * clutter, parts are missed and wrong poses pass 800: raise `searchFeatureCount` and look at
- * `correlationScore` too, or use an edge-point template. */
+ * `correlationScore` too, or use an edge-point template. A fine grating, whose stripes make half a
+ * million pairs of parallel lines, ends a search as out of memory; learning and the feature lists
+ * keep the first 130000 or so. */
 #pragma once
 
 #include "ovra/geometric_features.h"

@@ -18,8 +18,8 @@
 /* NULL stands for mode 0 and a minimum score of 800. */
 typedef struct ShapeSearchOptions_struct {
   /* A sum of GeometricMatchMode_enum. With occlusion, circles and ellipses are also found from
-   * arcs, one for each arc of 135 degrees or more. In any mode a rectangle needs half of each side.
-   */
+   * arcs, one for each arc of 135 degrees or more. It does next to nothing for
+   * rectangles, which in any mode need half of each of their four sides. */
   uint32_t mode;
   /* None: all angles. A shape passes when any angle that describes it does: a half turn apart, or
    * for rectangles a quarter turn. */
@@ -49,7 +49,8 @@ typedef struct RectangleSizeRange_struct {
   double minimumWidth, maximumWidth, minimumHeight, maximumHeight;
 } RectangleSizeRange_struct;
 
-/* An ellipse with axes of about 2 : 3 or rounder passes for a circle of its major radius. */
+/* An ellipse with axes of about 2 : 3 or rounder passes for a circle of its major radius. So
+ * may a square of under 25 pixels, whose sides stay near a circle. */
 typedef struct DetectedCircleShape_struct {
   PointFloat centre;
   double radius, score;
@@ -58,12 +59,13 @@ typedef struct DetectedCircleShape_struct {
 /* Axes of 9 : 10 or rounder come as a circle: equal radii at the angle 0. */
 typedef struct DetectedEllipse_struct {
   PointFloat centre;
-  double angle; /* of the major axis: 0, or 180 to below 360 */
+  double angle; /* of the major axis: 0 to 90, or 270 to below 360 */
   double majorRadius, minorRadius, score;
 } DetectedEllipse_struct;
 
 /* The ends are points of the curve, and may lie 2 or 3 pixels round a corner. Where an edge is
- * traced twice, as one midway between pixels may be, a part of it comes as a second line. */
+ * traced twice, as one midway between pixels may be, a part of it comes as a second line. Round
+ * edges come as their chords, where those are long enough. */
 typedef struct DetectedLine_struct {
   PointFloat start, end;
   double length;

@@ -2,6 +2,7 @@
 
 #include "calibration/view/view.h"
 #include "geometricmatching/contours/contour.h"
+#include "geometricmatching/curves/model_curve.h"
 #include "geometry/fits/circle_fit.h"
 #include "geometry/fits/curve_fits.h"
 #include "geometry/fits/ellipse_fit.h"
@@ -40,12 +41,6 @@ auto InstallFit(GRImage_struct* image, double pixelRadius, Fit fit) {
   }
   AttachContourToImage(image, std::move(contour));
   return shape;
-}
-
-std::vector<PointFloat> ToFloats(Points points) {
-  std::vector<PointFloat> floats(points.size());
-  std::ranges::transform(points, floats.begin(), ToFloat);
-  return floats;
 }
 
 struct Arc {

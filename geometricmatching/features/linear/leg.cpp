@@ -162,9 +162,4 @@ void Leg::GenerateMatches(const TargetModelData& target, const MatchOptions& opt
   }
 }
 
-void Leg::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
-                                 const MatchRegion& region, FeatureList& found) const {
-  target.CollectInBox(kind, region.box, found);
-}
-
 }  // namespace GeometricMatching

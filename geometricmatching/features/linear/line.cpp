@@ -5,18 +5,6 @@
 namespace GeometricMatching {
 namespace {
 
-// Without its last one. A segment may run across the start of a closed curve.
-std::vector<PointFloat> PointsUnder(const PolylineSegmentData& segment) {
-  const std::span<const PointDouble> all = segment.curve->points;
-  const size_t first = segment.start - all.data(), last = segment.end - all.data();
-  std::vector<PointFloat> points(first < last ? last - first : all.size() - first + last);
-  for (size_t i = first; PointFloat & point : points) {
-    point = ToFloat(all[i]);
-    if (++i == all.size()) i = 0;
-  }
-  return points;
-}
-
 bool LinesDuplicate(const Line& a, const Line& b) {
   constexpr double kLargestAngle = ToRadians(2), kMeanDistance = 1.5;
   if (UndirectedDifference(a.angle, b.angle) > kLargestAngle) return false;
@@ -67,7 +55,9 @@ void RefineLineByFit(const Line& line) {
   constexpr double kUnfittedStrength = 0.1;
   if (line.strength >= 0) return;
   Line& refined = const_cast<Line&>(line);
-  const std::vector<PointFloat> points = PointsUnder(*line.segment);
+  const PolylineSegmentData& segment = *line.segment;
+  auto points = ToFloats(PointsBetween(*segment.curve, segment.start, segment.end));
+  points.pop_back();  // it belongs to the next segment
   LineFit fit;
   if (!HasFoundLine(FitLineImpl(points, kOptions, fit)) || !fit.valid) {
     refined.strength = kUnfittedStrength;

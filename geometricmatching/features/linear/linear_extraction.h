@@ -22,7 +22,7 @@ void ExtractParallelLines(const ModelCurve& curve, FeatureContainers& features,
 void ExtractParallelLinesAcrossCurves(FeatureContainers& features,
                                       const ExtractionOptionsTable& table);
 void ExtractParallelLinesByAngle(FeatureContainers& features, const ExtractionOptionsTable& table);
-// Ends when the list is very long, as the stripes of a grating make it.
+// A flood of them, as a grating makes, is cut short when learning and else throws kOutOfMemory.
 void ExtractPairsOfParallelLines(FeatureContainers& features, const ExtractionOptionsTable& table);
 
 // Both read the parallel lines from `firstPair` on. A flood of rectangles throws kOutOfMemory.

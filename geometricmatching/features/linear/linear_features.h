@@ -59,6 +59,8 @@ struct LinearPair : Feature {
   double Size() const override;
   PointDouble ReferencePoint(const Feature& other) const override;
   bool IsDistinctive() const override { return false; }
+  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
+                              const MatchRegion& region, FeatureList& found) const override;
 
  protected:
   using Feature::Feature;
@@ -78,8 +80,6 @@ struct ParallelLines final : LinearPair {
   FeatureReport Report() const override;
   void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
-                              const MatchRegion& region, FeatureList& found) const override;
 };
 
 struct PairOfParallelLines final : LinearPair {
@@ -94,8 +94,6 @@ struct PairOfParallelLines final : LinearPair {
   FeatureReport Report() const override;
   void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
-                              const MatchRegion& region, FeatureList& found) const override;
 };
 
 // Travels with the pose of a PairOfParallelLines: the poses of its two members alone.
@@ -117,8 +115,6 @@ struct Leg final : Feature {
   FeatureReport Report() const override;
   void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
-                              const MatchRegion& region, FeatureList& found) const override;
 };
 
 struct Rectangle final : Feature {

@@ -1,26 +1,20 @@
 #include "geometricmatching/features/linear/linear_extraction.h"
 #include "geometricmatching/models/target_model.h"
 #include "testing/checks.h"
+#include "testing/traced_curves.h"
 
 namespace GeometricMatching {
 namespace {
 
 using Outline = std::vector<PointDouble>;
 
-// Open curves through the vertices, a point for each pixel, turned about (0, 0) and moved.
+// Curves through the vertices, a point for each pixel, turned about (0, 0) and moved.
 FeatureContainers CurvesOf(const std::vector<Outline>& outlines, double degrees = 0) {
   FeatureContainers features;
   for (const Outline& outline : outlines) {
-    ModelCurve& curve = features.curves.emplace_back();
+    ModelCurve& curve = features.curves.emplace_back(Turned(Traced(outline), ToRadians(degrees)));
     curve.closed = outline.front() == outline.back();
-    for (size_t i = 1; i < outline.size(); ++i) {
-      const PointDouble side = outline[i] - outline[i - 1];
-      const int steps = int(PointLength(side));
-      for (int k = i > 1; k <= steps; ++k) {
-        const PointDouble p = outline[i - 1] + k * side / steps;
-        curve.points.push_back(RotatePoint(p, ToRadians(degrees)) + PointDouble{200, 200});
-      }
-    }
+    for (PointDouble& p : curve.points) p = p + PointDouble{200, 200};
   }
   return features;
 }
@@ -168,10 +162,14 @@ TEST(LinearFeatures, TwoCornersMakeAVirtualRectangleThatYieldsToARealOne) {
   EXPECT_FALSE(features.rectangles[0].IsVirtual());
 }
 
-TEST(LinearFeatures, AGratingMakesABoundedNumberOfPairs) {
+TEST(LinearFeatures, AFloodOfPairsIsCutShortOnlyWhenLearning) {
   std::vector<Outline> stripes;
   for (int i = 0; i < 150; ++i) stripes.push_back(Level(6 * i));
-  EXPECT_LT(Learnt(stripes).pairs.size(), 150000u);
+  FeatureContainers features = Learnt(stripes);
+  EXPECT_LT(features.pairs.size(), 150000u);
+  ExtractionOptionsTable table = LearnExtractionOptions({});
+  table.learning = false;
+  EXPECT_EQ(StatusOf([&] { ExtractPairsOfParallelLines(features, table); }), kOutOfMemory);
 }
 
 }  // namespace

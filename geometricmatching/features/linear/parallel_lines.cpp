@@ -156,8 +156,9 @@ void ExtractParallelLinesByAngle(FeatureContainers& features, const ExtractionOp
 }
 
 void ExtractPairsOfParallelLines(FeatureContainers& features, const ExtractionOptionsTable& table) {
-  // Their number grows with the fourth power of that of the stripes.
-  constexpr size_t kMostPairs = 1 << 17;
+  // Their number grows with the fourth power of that of the stripes. Any few will do for a
+  // template, but a search that left some out could miss a part.
+  constexpr size_t kEnoughToLearn = 1 << 17, kMostPairs = 1 << 19;
   constexpr double kLeastOverlap = 0.4;
   if (!table.pairs) return;
   const PairOfParallelLinesOptions& options = *table.pairs;
@@ -166,7 +167,8 @@ void ExtractPairsOfParallelLines(FeatureContainers& features, const ExtractionOp
            (MayBeFirst(lines, options) || MayBeSecond(lines, options));
   });
   for (const auto& a : index.Base()) {
-    if (features.pairs.size() >= kMostPairs) return;
+    if (table.learning && features.pairs.size() >= kEnoughToLearn) return;
+    ThrowUnless(table.learning || features.pairs.size() < kMostPairs, kOutOfMemory);
     for (const auto& b : Predecessors(index, a, kPairTolerance)) {
       const bool aIsWider = a.item->separation > b.item->separation;
       MakePairOfParallelLines(*(aIsWider ? b : a).item, *(aIsWider ? a : b).item, options,
@@ -188,6 +190,11 @@ PointDouble LinearPair::ReferencePoint(const Feature& other) const {
   return Midline().FootOf(other.location);
 }
 
+void LinearPair::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
+                                        const MatchRegion& region, FeatureList& found) const {
+  target.CollectByProjectedAngle(kind, region, angle, found);
+}
+
 void ParallelLines::UpdateSizeRanges(SizeRanges& ranges) const {
   WidenSizes(ranges.parallelLines, *this);
   AddAngleBothDirections(ranges.parallelLines.directionMask, angle);
@@ -199,11 +206,6 @@ void ParallelLines::GenerateMatches(const TargetModelData& target, const MatchOp
                                     MatchCandidates& candidates) const {
   for (const ParallelLines& other : target.features.parallelLines)
     ProposePoses(*this, other, options, candidates);
-}
-
-void ParallelLines::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
-                                           const MatchRegion& region, FeatureList& found) const {
-  target.CollectByProjectedAngle(kind, region, angle, found);
 }
 
 void PairOfParallelLines::UpdateSizeRanges(SizeRanges& ranges) const {
@@ -247,12 +249,6 @@ void PairOfParallelLines::GenerateMatches(const TargetModelData& target,
     propose(0, *other.first, *other.second);
     propose(std::numbers::pi, *other.second, *other.first);
   }
-}
-
-void PairOfParallelLines::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
-                                                 const MatchRegion& region,
-                                                 FeatureList& found) const {
-  target.CollectByProjectedAngle(kind, region, angle, found);
 }
 
 }  // namespace GeometricMatching

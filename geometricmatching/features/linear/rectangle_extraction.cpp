@@ -43,19 +43,24 @@ bool Spans(double length, const ParallelLines& other) {
   return length >= kShortestLine * 0.75 * other.separation;
 }
 
+bool MayBeSides(const ParallelLines& lines, const RectangleOptions& options) {
+  return lines.overlapRatio >= options.minOverlap && options.separationCheck(lines.separation) &&
+         lines.shortestLength <= kLongestLine * options.longSideCheck.UpperBound() &&
+         options.pairDirectionCheck(lines.angle);
+}
+
 std::optional<Rectangle> CloseParallelLines(const ParallelLines& a, const ParallelLines& b,
                                             const RectangleOptions& options) {
   constexpr double kLargestDeviation = ToRadians(15);
   if (!Spans(a.shortestLength, b) || !Spans(b.shortestLength, a)) return {};
   const LineSegment lines[] = {a.FirstLine(), b.SecondLine(), a.SecondLine(), b.FirstLine()};
-  if (!ReachesBetween(lines[1], lines[0], lines[2]) ||
-      !ReachesBetween(lines[3], lines[0], lines[2]))
-    return {};
+  for (int k = 0; k < 4; ++k)
+    if (!ReachesBetween(lines[k], lines[(k + 3) % 4], lines[(k + 1) % 4])) return {};
 
-  Quadrilateral corners;
-  for (int k = 0; k < 4; ++k) corners[k] = Intersection(lines[(k + 3) % 4], lines[k]);
+  Quadrilateral corners{Intersection(lines[3], lines[0])};
   double coverage = 0;
   for (int k = 0; k < 4; ++k) {
+    if (k < 3) corners[k + 1] = Intersection(lines[k], lines[k + 1]);
     const LineSegment side{corners[k], corners[(k + 1) % 4]};
     const double share = lines[k].Length() / side.Length();
     const SegmentCover cover = side.CoverBy(lines[k]);
@@ -122,10 +127,9 @@ void ExtractRectangles(FeatureContainers& features, size_t firstPair,
   const double tolerance = options.perpendicularityTolerance;
   double longest = 0;
   for (const ParallelLines& lines : std::views::drop(features.parallelLines, firstPair))
-    longest = std::max(longest, lines.shortestLength);
+    if (MayBeSides(lines, options)) longest = std::max(longest, lines.shortestLength);
   const auto index = ParallelLinesByAngle(features, firstPair, tolerance, [&](auto& lines) {
-    return Spans(longest, lines) && options.separationCheck(lines.separation) &&
-           options.pairDirectionCheck(lines.angle) && lines.overlapRatio >= options.minOverlap;
+    return Spans(longest, lines) && MayBeSides(lines, options);
   });
   const auto entries = index.Base();
   PointGrid grid(kCellSize);
