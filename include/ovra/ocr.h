@@ -114,7 +114,7 @@ typedef struct CharSpacingOptions2 {
   uint32_t lineSeparator; /* OcrLineSeparator_enum [CR LF] */
   /* Parts touching characters. They are expected to be maxWidth wide if that is less than the
    * region's width, else as wide for their height as the widest trained one. Set minWidth to
-   * about half of that: it drops the slivers that cuts leave. [0] */
+   * about half of that: each sliver that a cut leaves is otherwise read as a character. [0] */
   uint32_t shortestCut;
   uint32_t spaceGap; /* a wider gap between two characters becomes a space [65536] */
 } CharSpacingOptions2;
@@ -253,8 +253,9 @@ OVRA_API int ovraRenameChar(CharSet_struct* set, int32_t index, const char* valu
 OVRA_API int ovraSetReferenceChar(CharSet_struct* set, int32_t index, uint32_t isReference);
 
 /* Adds the file's characters to the set and replaces its settings. The set and all outputs may be
- * NULL. A damaged file changes nothing. Texts are in code page 1252; one that has no such form
- * stays as it was stored, and the call reports that after it has applied the file. */
+ * NULL. A cut or malformed file changes nothing; one with a setting that is refused leaves those
+ * before it. Texts are in code page 1252; one that has no such form stays as it was stored, and the
+ * call reports that after it has applied the file. */
 OVRA_API int ovraReadOCRFile(const char* fileName, CharSet_struct* set, OcrText description,
                              TextReadOptions* read, CharThresholdOptions* threshold,
                              CharSpacingOptions* spacing);

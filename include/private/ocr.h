@@ -7,11 +7,12 @@
 OVRA_BEGIN
 
 /* The settings that have a getter and a setter of one value: the ordinals of the two, the value's
- * type and the setting. For dualThreshold and cutAtWeakestColumn only 1 is true. */
+ * type and the setting. For dualThreshold and cutAtWeakestColumn only 1 is true. thresholdMethod
+ * is the records' histogramTails. */
 /* clang-format off */
 #define OVRA_OCR_SETTINGS(X) \
   X(2003, 2002, uint32_t, thresholdMode) \
-  X(2009, 2008, uint8_t, histogramTails) \
+  X(2009, 2008, uint8_t, thresholdMethod) \
   X(2011, 2010, uint8_t, dualThreshold) \
   X(2013, 2012, int32_t, blockCount) \
   X(2015, 2014, int32_t, maxVerticalGap) \

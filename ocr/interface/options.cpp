@@ -14,7 +14,7 @@ void ApplyThreshold(const auto& options, Settings& settings) {
   options.mode == OVRA_OCR_FIXED ? settings.SetFixedRange(range) : settings.SetAutoLimits(range);
   settings.Set(&S::darkCharacters, options.darkCharacters);
   settings.Set(&S::blockCount, options.blockCount);
-  settings.Set(&S::histogramTails, options.histogramTails);
+  settings.Set(&S::thresholdMethod, options.histogramTails);
   settings.Set(&S::dualThreshold, options.dualThreshold != 0);
   settings.Set(&S::erosions, options.erosions);
   settings.Set(&S::rejectBorder, options.rejectBorder);
@@ -27,7 +27,7 @@ void FillThreshold(auto& options, const Settings& settings) {
   options.lower = range.lower;
   options.upper = range.upper;
   options.blockCount = settings.blockCount;
-  options.histogramTails = settings.histogramTails;
+  options.histogramTails = settings.thresholdMethod;
   options.dualThreshold = settings.dualThreshold;
   options.darkCharacters = settings.darkCharacters;
   options.rejectBorder = settings.rejectBorder;

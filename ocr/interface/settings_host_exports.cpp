@@ -66,7 +66,7 @@ void StoreAutomatic(const GW_OcrAutoThreshold& automatic, Settings& settings) {
   settings.Set(&S::blockCount, automatic.blockCount);
   settings.SetAutoLimits({automatic.lower, automatic.upper});
   settings.Set(&S::darkCharacters, automatic.darkCharacters);
-  settings.Set(&S::histogramTails, automatic.histogramTails);
+  settings.Set(&S::thresholdMethod, automatic.histogramTails);
   settings.Set(&S::dualThreshold, automatic.dualThreshold);
 }
 
@@ -106,9 +106,9 @@ extern "C" void GW_ThresholdData(const uint32_t* session, uint32_t write, uint32
     }
     *mode = s.thresholdMode;
     *fixed = {float(s.fixedRange.lower), float(s.fixedRange.upper)};
-    *automatic = {uint8_t(s.darkCharacters), s.blockCount,
-                  s.autoLimits.lower,        s.autoLimits.upper,
-                  uint8_t(s.histogramTails), uint8_t(s.dualThreshold)};
+    *automatic = {uint8_t(s.darkCharacters),  s.blockCount,
+                  s.autoLimits.lower,         s.autoLimits.upper,
+                  uint8_t(s.thresholdMethod), uint8_t(s.dualThreshold)};
   });
 }
 

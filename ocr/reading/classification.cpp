@@ -35,6 +35,12 @@ int ScoreOf(int best, int second) {
   return second > 0 ? std::max(0, int((1 - stressed(best) / stressed(second)) * 1000)) : 0;
 }
 
+void CountUse(const TrainedCharacter& best, const CharacterList& list) {
+  constexpr ptrdiff_t kCountedCharacters = 1024;
+  if (&best - list.all().data() < kCountedCharacters)
+    best.uses = best.uses >= UINT32_MAX - 1 ? 0 : best.uses + 1;
+}
+
 // Takes the trained characters one by one.
 class Contest {
  public:
@@ -114,6 +120,7 @@ Classification ClassifyCharacter(const Session& session, GreyPlane character, Gr
   }
   if (!contest.best()) return {{substitution}};
   const std::string& value = contest.best()->value;
+  if (value != std::string{substitution}) CountUse(*contest.best(), session.characters);
   if (value[0] == substitution) return {value};
   if (session.olderClassifier) return {value, contest.distance()};
   const ReferenceModel* reference = session.characters.ReferenceOf(value);

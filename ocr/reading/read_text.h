@@ -1,5 +1,5 @@
-// Reading, and the cutting into characters that training and verification share with it. The
-// session is never changed. Failures are thrown.
+// Reading, and the cutting into characters that training and verification share with it. Of the
+// session only the use counters change. Failures are thrown.
 #pragma once
 
 #include "ocr/reading/classification.h"

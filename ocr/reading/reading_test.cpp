@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "ocr/session/session.h"
 #include "ovra/errors.h"
 #include "private/ocr.h"
 #include "testing/checks.h"
@@ -154,6 +155,50 @@ TEST(ReadText, CutsBySpacingSettings) {
   }
 }
 
+TEST(ReadText, FollowsTheSettingsThatHaveNoSetter) {
+  using namespace Ocr;
+  struct Case {
+    ThresholdMethod method;
+    bool wideMargins;
+    int inkColumns;
+    uint32_t dark, bright;  // the thresholds
+  };
+  // Of 100 columns, the ink's start at level 20 and the paper's at 150, and rise by 1 each.
+  for (const Case& c :
+       {Case{kByShare, false, 60, 54, 201}, Case{kByShare, true, 60, 37, 212},
+        Case{kByShare, true, 4, 166, 100}, Case{kByHistogramTails, false, 60, 72, 183},
+        Case{kByHistogramTails, true, 60, 67, 186}, Case{kByHistogramTails, true, 4, 119, 132},
+        Case{kBySampledHistogram, false, 60, 39, 216},
+        Case{kBySampledHistogram, false, 4, 146, 109},
+        Case{kByContrastShare, false, 60, 39, 216}}) {
+    for (const bool dark : {true, false}) {
+      const TestImage image = GeneratedImage<PixelU8>(100, 16, [&](int x, int) {
+        const int level = x < c.inkColumns ? 20 + x : 150 + x - c.inkColumns;
+        return dark ? level : 255 - level;
+      });
+      const TextReader reader;
+      Settings& settings = reader.set->settings;
+      settings.darkCharacters = dark;
+      settings.thresholdMethod = c.method;
+      settings.wideMargins = c.wideMargins;
+      const auto report = Owned(Ord_2083(image, reader.set.get(), nullptr));
+      ASSERT_EQ(report->count, 1u);
+      const CharReadReport3& found = report->characters[0];
+      EXPECT_EQ(dark ? found.upperThreshold : found.lowerThreshold, dark ? c.dark : c.bright)
+          << c.method << ", " << c.wideMargins << ", " << c.inkColumns << ", " << dark;
+    }
+  }
+
+  // The scan goes on inside what is too wide, until the rest fits.
+  const TextReader reader;
+  Settings& settings = reader.set->settings;
+  settings.boundingRectangle = true;
+  settings.maxWidth = settings.maxHeight = 10;
+  const TestImage image = Boxes(60, 30, {{2, 5, 12, 15}, {16, 5, 20, 16}, {30, 5, 50, 15}});
+  EXPECT_THAT(BoxesOf(*Owned(Ord_3002(image, 0, reader.set.get(), nullptr))),
+              ElementsAre(std::array{2, 5, 12, 15}, std::array{40, 5, 50, 15}));
+}
+
 TEST(ReadText, RemovesBorderAndSmallParticles) {
   const TestImage image = Boxes(50, 30, {{0, 5, 6, 25}, {12, 5, 14, 25}, {22, 5, 32, 25}});
   TextReader reader;
@@ -229,6 +274,8 @@ TEST(ReadText, ScoresTheLeadOverAnotherValue) {
     ASSERT_TRUE(reader.Train(dash, value));
     EXPECT_EQ(reader.Read(dash.image, nullptr)->characters[0].classificationScore, score);
   }
+  EXPECT_EQ(reader.set->characters.At(0).uses, 3u);
+  EXPECT_EQ(reader.set->characters.At(1).uses, 0u);
 }
 
 TEST(ReadText, FlatRegionsAndBlocksHoldNothing) {
@@ -321,6 +368,9 @@ TEST(ReadText, EndsOnNoiseUnderWildSettings) {
     } else {
       EXPECT_NE(ovraGetLastError(), kInternalError) << i;
     }
+    reader.set->settings.thresholdMethod = any({0, 1, 2, 3});
+    reader.set->settings.wideMargins = flag();
+    reader.set->settings.boundingRectangle = i % 8 == 0;
     reader.Verify(image, region, "A");
   }
 }

@@ -10,8 +10,9 @@ namespace {
 
 constexpr int kBins = 20;
 constexpr double kLeastShare = 0.1, kMostShare = 0.244;
-constexpr int kSearchSteps = 4;
 constexpr int kFewestSamples = 10;
+constexpr int kDarkestCounted = 10;
+constexpr int kLeastContrast = 16;
 
 // Twenty classes from the darkest to the brightest sample within the limits.
 struct GreyHistogram20 {
@@ -43,31 +44,135 @@ struct GreyHistogram20 {
   std::array<int64_t, kBins> counts{};
 };
 
-// The samples within the limits; the darkest count as level 10.
+// The samples within a range; the darkest count as one level.
 class Tails {
  public:
-  Tails(const SampledHistogram& histogram, GreyRange limits) : limits_(limits) {
-    for (int level = limits.lower; level <= limits.upper; ++level) {
-      counts_[std::max(level, 10)] += histogram.counts[level];
+  Tails(const SampledHistogram& histogram, GreyRange counted) {
+    for (int level = counted.lower; level <= counted.upper; ++level) {
+      counts_[std::max(level, kDarkestCounted)] += histogram.counts[level];
     }
   }
 
-  // From a limit inwards, the first level with `count` samples behind it, or else `stop`.
-  int Up(int64_t count, int stop) const {
-    int level = limits_.lower;
+  // The first level on the way with `count` samples behind it, or else `stop`.
+  int Up(int level, int64_t count, int stop) const {
     while (count > 0 && level < stop) count -= counts_[level++];
     return level;
   }
-  int Down(int64_t count, int stop) const {
-    int level = limits_.upper;
+  int Down(int level, int64_t count, int stop) const {
     while (count > 0 && level > stop) count -= counts_[level--];
     return level;
   }
 
+  int64_t CountIn(GreyRange range) const {
+    return std::reduce(counts_.begin() + range.lower, counts_.begin() + range.upper + 1);
+  }
+  // Without the levels at its ends that have fewer than `count` samples.
+  GreyRange Trimmed(GreyRange range, int count) const {
+    while (range.lower < range.upper && counts_[range.lower] < count) ++range.lower;
+    while (range.lower < range.upper && counts_[range.upper] < count) --range.upper;
+    return range;
+  }
+
  private:
-  GreyRange limits_;
   std::array<int64_t, 256> counts_{};
 };
+
+// Three sixteenths.
+int64_t UsualInk(int64_t samples) { return (samples >> 4) + (samples >> 3); }
+
+// The way in which the threshold has to move for a tenth to a quarter of the pixels to be ink.
+int StepTowardsShare(GreyPlane pixels, int level, const ThresholdSettings& settings) {
+  const auto [lower, upper] = settings.autoLimits;
+  const bool dark = settings.darkCharacters;
+  const GreyRange ink = dark ? GreyRange{lower, level} : GreyRange{level, upper};
+  const double share =
+      double(CountPixelsInRange(pixels, ink)) / (double(pixels.width) * pixels.height);
+  return ((share < kLeastShare) - (share > kMostShare)) * (dark ? 1 : -1);
+}
+
+// Where one level leaps over the share that is sought, the side with more ink wins.
+int SearchByLevels(GreyPlane pixels, int level, const ThresholdSettings& settings) {
+  const int step = StepTowardsShare(pixels, level, settings);
+  int next = step;
+  while (next == step && step != 0 && kAllGreys.Holds(level + step))
+    next = StepTowardsShare(pixels, level += step, settings);
+  return next == (settings.darkCharacters ? 1 : -1) && next != step ? level + next : level;
+}
+
+int DarkThresholdByShare(GreyPlane pixels, const GreyHistogram20& classes,
+                         const ThresholdSettings& settings) {
+  int edge = 8;
+  for (int tests = settings.wideMargins ? 8 : 4; tests > 0; --tests) {
+    const int step = StepTowardsShare(pixels, int(classes.edges[edge]), settings);
+    if (step == 0) return RoundHalfAway(classes.edges[edge]);
+    edge += step;
+  }
+  return settings.wideMargins ? SearchByLevels(pixels, int(classes.edges[edge]), settings)
+                              : RoundHalfAway(classes.edges[edge]);
+}
+
+int BrightThresholdByShare(GreyPlane pixels, const GreyHistogram20& classes,
+                           const ThresholdSettings& settings) {
+  int edge = classes.BrightStart();
+  for (int tests = 0; tests < 4 && edge >= 2; ++tests) {
+    const int level = int(classes.edges[edge]), step = StepTowardsShare(pixels, level, settings);
+    if (step == 0) return tests == 0 ? RoundHalfAway(classes.edges[edge]) : level;
+    if (settings.wideMargins) return SearchByLevels(pixels, level, settings);
+    edge += step;
+  }
+  return int(classes.edges[edge]);
+}
+
+int ThresholdByShare(GreyPlane pixels, const SampledHistogram& histogram,
+                     const ThresholdSettings& settings) {
+  const GreyHistogram20 classes(histogram, pixels(0, 0), settings.autoLimits);
+  return settings.darkCharacters ? DarkThresholdByShare(pixels, classes, settings)
+                                 : BrightThresholdByShare(pixels, classes, settings);
+}
+
+// Near the middle between the histogram's ends.
+int ThresholdByHistogramTails(const SampledHistogram& histogram,
+                              const ThresholdSettings& settings) {
+  if (histogram.total < kFewestSamples) return 128;
+  const auto [lower, upper] = settings.autoLimits;
+  const bool wide = settings.wideMargins;
+  const Tails tails(histogram, settings.autoLimits);
+  const int64_t outliers = std::max<int64_t>(histogram.total >> 5, 1),
+                ink = UsualInk(histogram.total);
+  const int top = tails.Down(upper, outliers, lower), bottom = tails.Up(lower, outliers, upper);
+  const int span = std::abs(top - bottom + 1), inwards = (span >> 1) - (span >> 3);
+  if (settings.darkCharacters) {
+    const int middle = bottom + inwards;
+    const int level = tails.Up(lower, ink, std::min(middle + (wide ? 15 : 10), upper)) - 1;
+    return std::min(std::max({level, middle - (wide ? 17 : 12), lower}), 255);
+  }
+  const int middle = top - inwards;
+  const int level = tails.Down(upper, ink, std::max(middle - (wide ? 18 : 15), lower));
+  return std::max(std::min(level, middle + (wide ? 15 : 12)), 0);
+}
+
+// From the ink's end of the histogram to its usual share, but hardly beyond the middle.
+int ThresholdBySampledHistogram(const SampledHistogram& histogram,
+                                const ThresholdSettings& settings) {
+  const Tails tails(histogram, kAllGreys);
+  const auto [first, last] = tails.Trimmed(settings.autoLimits, 2);
+  const int64_t ink = UsualInk(tails.CountIn(settings.autoLimits));
+  const int middle = (first + last) / 2, margin = (last - first) >> 4;
+  return settings.darkCharacters ? tails.Up(first, ink, middle + margin)
+                                 : tails.Down(last, ink, middle - margin);
+}
+
+int ThresholdByContrastShare(GreyPlane pixels, const ThresholdSettings& settings) {
+  const auto [lower, upper] = settings.autoLimits;
+  const Tails tails(SampledHistogram(pixels, /*step=*/1), kAllGreys);
+  const auto [darkest, brightest] = tails.Trimmed(kAllGreys, 1);
+  if (brightest - darkest < kLeastContrast) return settings.darkCharacters ? 0 : 255;
+  const auto ink =
+      int64_t(double(tails.CountIn(settings.autoLimits) * settings.contrastPercentage) * 0.01);
+  return settings.darkCharacters
+             ? std::max({tails.Up(lower, ink, upper + 1) - 1, lower + 1, kDarkestCounted})
+             : std::min(tails.Down(upper, ink, lower - 1) + 1, upper - 1);
+}
 
 }  // namespace
 
@@ -85,51 +190,33 @@ KERNEL int64_t CountPixelsInRange(GreyPlane pixels, GreyRange range) {
   return count;
 }
 
-SampledHistogram::SampledHistogram(GreyPlane pixels)
-    : total(int64_t{DivideRoundingUp(pixels.width, 2)} * DivideRoundingUp(pixels.height, 2)) {
-  for (int y = 0; y < pixels.height; y += 2) {
+SampledHistogram::SampledHistogram(GreyPlane pixels, int step)
+    : total(int64_t{DivideRoundingUp(pixels.width, step)} * DivideRoundingUp(pixels.height, step)) {
+  for (int y = 0; y < pixels.height; y += step) {
     const uint8_t* row = pixels.row(y);
-    for (int x = 0; x < pixels.width; x += 2) ++counts[row[x]];
+    for (int x = 0; x < pixels.width; x += step) ++counts[row[x]];
   }
 }
 
-int ThresholdByShare(GreyPlane pixels, const SampledHistogram& histogram, GreyRange limits,
-                     bool dark) {
-  const GreyHistogram20 classes(histogram, pixels(0, 0), limits);
-  const int start = dark ? 8 : classes.BrightStart(), towardsMoreInk = dark ? 1 : -1;
-  int edge = start, steps = 0;
-  for (; steps < kSearchSteps && edge >= 2; ++steps) {
-    const int level = int(classes.edges[edge]);
-    const GreyRange ink = dark ? GreyRange{limits.lower, level} : GreyRange{level, limits.upper};
-    const double share =
-        double(CountPixelsInRange(pixels, ink)) / (double(pixels.width) * pixels.height);
-    if (share >= kLeastShare && share <= kMostShare) break;
-    edge += share > kMostShare ? -towardsMoreInk : towardsMoreInk;
+int AutomaticThreshold(GreyPlane pixels, const SampledHistogram& histogram,
+                       const ThresholdSettings& settings) {
+  switch (settings.thresholdMethod) {
+    case kByShare:
+      return ThresholdByShare(pixels, histogram, settings);
+    case kByHistogramTails:
+      return ThresholdByHistogramTails(histogram, settings);
+    case kByContrastShare:
+      return ThresholdByContrastShare(pixels, settings);
+    default:
+      return ThresholdBySampledHistogram(histogram, settings);
   }
-  return dark || steps == 0 ? RoundHalfAway(classes.edges[edge]) : int(classes.edges[edge]);
-}
-
-int ThresholdByHistogramTails(const SampledHistogram& histogram, GreyRange limits, bool dark) {
-  const int64_t total = histogram.total;
-  if (total < kFewestSamples) return 128;
-  const Tails tails(histogram, limits);
-  const int64_t outliers = std::max<int64_t>(total >> 5, 1), ink = (total >> 4) + (total >> 3);
-  const int top = tails.Down(outliers, limits.lower), bottom = tails.Up(outliers, limits.upper);
-  const int span = std::abs(top - bottom + 1), inwards = (span >> 1) - (span >> 3);
-  if (dark) {
-    const int middle = bottom + inwards;
-    const int level = tails.Up(ink, std::min(middle + 10, limits.upper)) - 1;
-    return std::min(std::max({level, middle - 12, limits.lower}), 255);
-  }
-  const int middle = top - inwards;
-  return std::max(std::min(tails.Down(ink, std::max(middle - 15, limits.lower)), middle + 12), 0);
 }
 
 int TailBound(const SampledHistogram& histogram, GreyRange limits, bool dark) {
   if (histogram.total < kFewestSamples) return dark ? limits.lower : limits.upper;
   const Tails tails(histogram, limits);
   const int64_t kept = histogram.total - (histogram.total >> 6);
-  return dark ? tails.Down(kept, limits.lower) : tails.Up(kept, 255);
+  return dark ? tails.Down(limits.upper, kept, limits.lower) : tails.Up(limits.lower, kept, 255);
 }
 
 }  // namespace Ocr

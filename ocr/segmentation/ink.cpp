@@ -30,13 +30,11 @@ KERNEL void AddColumnCounts(GreyPlane pixels, GreyRange range, int32_t* counts) 
 
 Ink::Ink(GreyPlane pixels, const ThresholdSettings& settings)
     : pixels_(pixels),
+      settings_(settings),
       mode_(settings.thresholdMode),
       dark_(settings.darkCharacters),
-      byTails_(settings.histogramTails),
-      dual_(settings.dualThreshold),
-      limits_(settings.autoLimits),
-      range_(mode_ == OVRA_OCR_FIXED ? settings.fixedRange : limits_),
-      tailBound_(dark_ ? limits_.lower : limits_.upper) {
+      range_(mode_ == OVRA_OCR_FIXED ? settings.fixedRange : settings.autoLimits),
+      tailBound_(dark_ ? range_.lower : range_.upper) {
   if (mode_ == OVRA_OCR_FIXED) return;
   const int64_t blockArea = int64_t{pixels.width / settings.blockCount} * pixels.height;
   hasThresholds_ = mode_ == OVRA_OCR_UNIFORM || blockArea >= kFewestBlockPixels;
@@ -71,13 +69,14 @@ void Ink::ComputeBlocks(int count) {
 int Ink::Threshold(const Box& box, bool mayBeSolid) {
   const GreyPlane part = Within(pixels_, box);
   const SampledHistogram histogram(part);
+  const GreyRange limits = settings_.autoLimits;
   const int corner = part(0, 0);
   if (!mayBeSolid && histogram.counts[corner] == histogram.total) {  // all paper
-    return dark_ ? std::min(corner - 1, limits_.upper) : std::max(corner + 1, limits_.lower);
+    return dark_ ? std::min(corner - 1, limits.upper) : std::max(corner + 1, limits.lower);
   }
-  if (!byTails_) return ThresholdByShare(part, histogram, limits_, dark_);
-  if (dual_) tailBound_ = TailBound(histogram, limits_, dark_);
-  return ThresholdByHistogramTails(histogram, limits_, dark_);
+  if (settings_.dualThreshold && settings_.thresholdMethod == kByHistogramTails)
+    tailBound_ = TailBound(histogram, limits, dark_);
+  return AutomaticThreshold(part, histogram, settings_);
 }
 
 Ink Ink::Over(GreyPlane pixels, int left) const {
@@ -101,11 +100,12 @@ GreyRange Ink::AdaptTo(const Box& character) {
     const int threshold = Threshold(character, /*mayBeSolid=*/true);
     const double widened =
         dark_ ? threshold * kCharacterFactor * 0.99 : (2 - kCharacterFactor) * threshold;
-    range_ = RangeUpTo(byTails_ ? threshold : int(widened));
+    range_ = RangeUpTo(settings_.thresholdMethod == kByShare ? int(widened) : threshold);
   } else {
     range_ = RangeAt(character.left + 1);  // a shared column counts to the later block
   }
-  if (dual_ && mode_ != OVRA_OCR_FIXED) (dark_ ? range_.lower : range_.upper) = tailBound_;
+  if (settings_.dualThreshold && mode_ != OVRA_OCR_FIXED)
+    (dark_ ? range_.lower : range_.upper) = tailBound_;
   return range_;
 }
 

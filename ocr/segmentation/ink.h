@@ -45,9 +45,10 @@ class Ink {
   void ForEachBlock(const Box& box, auto visit) const;
 
   GreyPlane pixels_;
+  ThresholdSettings settings_;
   int mode_;
-  bool dark_, byTails_, dual_;
-  GreyRange limits_, range_;
+  bool dark_;
+  GreyRange range_;
   int tailBound_;
   std::vector<Block> blocks_;
   bool hasThresholds_ = true, blank_ = false;

@@ -181,15 +181,19 @@ void TrimTallCharacters(std::span<Segment> segments, const SpacingSettings& spac
 std::vector<Segment> SegmentByPixelStrength(Ink& ink, const SpacingSettings& spacing, size_t limit,
                                             bool toRightEdge) {
   std::vector<Segment> segments;
-  CharacterFinder finder(ink, spacing, toRightEdge);
+  SpacingSettings cutting = spacing;
+  if (spacing.boundingRectangle) cutting.maxWidth = INT32_MAX;
+  CharacterFinder finder(ink, cutting, toRightEdge);
   const int edge = ink.pixels().width - 1;
   const int64_t advance = int64_t{spacing.minSpacing} + 1;  // no less than the gap
   for (int64_t position = 0; position < edge && segments.size() < limit;) {
     const int left = finder.FirstInkedFrom(position);
     if (left > edge) break;
     const Box box = finder.CharacterAt(left);
-    if (box.width() < spacing.minWidth || box.height() < spacing.minHeight) {
-      const int hopeless = finder.HoldsAllItsStarts(box) ? box.right : -1;
+    const bool tooSmall = box.width() < spacing.minWidth || box.height() < spacing.minHeight;
+    const bool tooLarge = box.width() > spacing.maxWidth || box.height() > spacing.maxHeight;
+    if (tooSmall || (tooLarge && spacing.boundingRectangle)) {
+      const int hopeless = tooSmall && finder.HoldsAllItsStarts(box) ? box.right : -1;
       do {
         position = finder.FirstInkedFrom(position + advance);
       } while (position <= hopeless);

@@ -22,6 +22,7 @@ struct TrainedCharacter {
   std::shared_ptr<const ReferenceModel> reference{};  // if it is its value's reference
   std::string note{};                                 // only carried from file to file
   std::vector<uint8_t> pixels{};
+  mutable uint32_t uses = 0;  // as the best match, under the set's write lock; never stored
 
   char valueByte() const { return value.size() == 1 ? value[0] : kPatternByte; }
 

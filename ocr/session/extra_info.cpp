@@ -94,7 +94,7 @@ void StoredSettings::Exchange(PropertyExchange& exchange) {
   exchange(s.minSpacing, s.minSize, s.maxHorizontalGap, s.maxVerticalGap, s.maxWidth);
   exchange(s.thresholdMode, s.fixedRange.lower, s.fixedRange.upper, s.autoLimits.lower,
            s.autoLimits.upper, s.blockCount);
-  ExchangeAs<uint8_t>(exchange, s.histogramTails, s.dualThreshold, s.darkCharacters,
+  ExchangeAs<uint8_t>(exchange, s.thresholdMethod, s.dualThreshold, s.darkCharacters,
                       s.rejectBorder);
   exchange(s.erosions);
   for (std::string& text : customCharacters) ExchangeText(exchange, text, OVRA_OCR_TEXT_SIZE);
@@ -132,7 +132,7 @@ void StoredSettings::ApplyTo(Settings& settings) const {
   copy({&S::thresholdMode});
   settings.SetFixedRange(values.fixedRange);
   settings.SetAutoLimits(values.autoLimits);
-  copy({&S::darkCharacters, &S::blockCount, &S::histogramTails, &S::dualThreshold, &S::erosions,
+  copy({&S::darkCharacters, &S::blockCount, &S::thresholdMethod, &S::dualThreshold, &S::erosions,
         &S::rejectBorder});
   settings.SetLimits(values);
   copy({&S::cutAtWeakestColumn, &S::featureMode, &S::acceptanceLevel, &S::sizeTolerance,

@@ -52,7 +52,7 @@ constexpr Rule kRules[] = {
     Ranged(&S::thresholdMode, kNoProperty, 0, 3, kOcrBadThresholdMode),
     Ranged(&S::blockCount, kNoProperty, 4, 50, kOcrBadBlockCount),
     Ranged(&S::lineSeparator, OVRA_OCR_LINE_SEPARATOR, 0, 2, kOcrBadLineSeparator),
-    Flag(&S::histogramTails, kNoProperty),
+    Flag(&S::thresholdMethod, kNoProperty),
     Flag(&S::dualThreshold, kNoProperty, Rule::kTrueIfOne),
     Flag(&S::darkCharacters, kNoProperty),
     Flag(&S::rejectBorder, OVRA_OCR_REJECT_BORDER),

@@ -57,13 +57,19 @@ struct ColourStrategy {
   std::array<ColorPlaneRange, 3> ranges{{{0, 255}, {0, 255}, {0, 255}}};
 };
 
+// Setters and files choose only between the first two.
+enum ThresholdMethod { kByShare, kByHistogramTails, kBySampledHistogram, kByContrastShare };
+
 struct ThresholdSettings {
   int32_t strategy = OVRA_OCR_GLOBAL, thresholdMode = OVRA_OCR_UNIFORM;
   GreyRange fixedRange{1, 255}, autoLimits = kAllGreys;
-  int32_t blockCount = 4, histogramTails = false, dualThreshold = false, darkCharacters = true;
+  int32_t blockCount = 4, thresholdMethod = kByShare, dualThreshold = false, darkCharacters = true;
   int32_t rejectBorder = false, erosions = 0;
   LocalStrategy local;
   ColourStrategy colour;
+  // No setter and no file reaches these.
+  bool wideMargins = false;         // the first two methods search farther
+  int32_t contrastPercentage = 20;  // the share of ink that the last one aims at
 };
 
 struct SpacingSettings {
@@ -72,6 +78,8 @@ struct SpacingSettings {
   int32_t minWidth = 1, maxWidth = kNoLimit, minHeight = 1, maxHeight = kNoLimit;
   int32_t cutAtWeakestColumn = false, shortestCut = false, readLines = false;
   int32_t lineSeparator = OVRA_OCR_CR_LF, spaceGap = kNoLimit;
+  // Drops what is too wide or too tall, instead of cutting it. No setter and no file reaches it.
+  bool boundingRectangle = false;
 };
 
 struct Settings;
