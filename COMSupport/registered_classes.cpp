@@ -15,6 +15,7 @@
 #include "stereo/session/session.h"
 #include "threshold/defectmap/score_map.h"
 #include "threshold/flatfield/correction_table.h"
+#include "tracking/session/storage.h"
 
 HRESULT RegisterExtraInfoClassFactories(bool registering) {
   // A line `ClassOf<T>(),` for each class that is read from files or cloned with an image.
@@ -40,6 +41,7 @@ HRESULT RegisterExtraInfoClassFactories(bool registering) {
       ClassOf<Ocr::COCRSessionExtraInfo>(),
       ClassOf<Stereo::BinocularStereoExtraInfo>(),
       ClassOf<Stereo::BinocularStereoSession>(),
+      ClassOf<Tracking::ObjectTrackingExtraInfo>(),
       ClassOf<FlatFieldCorrectionExtraInfo>(),
       ClassOf<ScoreMapExtraInfo>(),
       ClassOf<AIMGradingExtraInfo>(),

@@ -62,6 +62,8 @@
 #include "ovra/morphology.h"
 #include "ovra/movies.h"
 #include "ovra/ocr.h"
+#include "ovra/object_tracking.h"
+#include "ovra/optical_flow.h"
 #include "ovra/overlays.h"
 #include "ovra/palettes.h"
 #include "ovra/particle_classifier.h"

@@ -2,7 +2,6 @@
 #include "classification/engines/nearest_neighbor.h"
 #include "classification/engines/svm/svm.h"
 #include "classification/sessions/session.h"
-#include "platform/services/images/pixel_types.h"
 
 namespace Classification {
 namespace {
@@ -26,23 +25,11 @@ void ExchangeRange(PropertyExchange& exchange, FeatureRange& range) {
   ThrowUnless(std::isfinite(range.weight), kBadFileFormat);
 }
 
-void ExchangePixels(PropertyExchange& exchange, OwnedArray2D& image) {
-  const PropertyExchangeVersionScope scope(exchange, kRecordVersion, kClassifierDataTooNew);
-  uint32_t rows = image.array.rows, columns = image.array.columns;
-  exchange(image.type, rows, columns);
-  ThrowUnless(image.type <= OVRA_IMAGE_U16 && rows <= INT32_MAX && columns <= INT32_MAX,
-              kBadFileFormat);
-  const size_t pixelBytes = BytesPerPixel(image.type), count = size_t{rows} * columns;
-  exchange.Require(count, pixelBytes);
-  if (exchange.IsLoading()) ThrowIfError(ResizeArray2D(&image.array, pixelBytes, rows, columns));
-  exchange.ExchangeBlock(image.array.storage, count * pixelBytes);
-}
-
 void ExchangeImage(PropertyExchange& exchange, StoredImage& image) {
   bool present = image != nullptr;
   exchange(present);
   if (exchange.IsLoading()) image = present ? std::make_shared<OwnedArray2D>() : nullptr;
-  if (present) ExchangePixels(exchange, const_cast<OwnedArray2D&>(*image));
+  if (present) exchange(const_cast<OwnedArray2D&>(*image));
 }
 
 void ExchangeSample(PropertyExchange& exchange, SampleRecord& sample) {

@@ -19,3 +19,14 @@ void OwnedArray2D::CopyTo(GRImage_struct* image) const {
   if (image->type != type) ThrowIfError(ResizeAndCastImage(image, 0, 0, type));
   ThrowIfError(CopyFromArray(image, &array));
 }
+
+void OwnedArray2D::Exchange(PropertyExchange& exchange) {
+  const PropertyExchangeVersionScope scope(exchange, 0x71000, kClassifierDataTooNew);
+  uint32_t rows = array.rows, columns = array.columns;
+  exchange(type, rows, columns);
+  ThrowUnless(type <= OVRA_IMAGE_U16 && rows <= INT32_MAX && columns <= INT32_MAX, kBadFileFormat);
+  const size_t pixelBytes = BytesPerPixel(type), count = size_t{rows} * columns;
+  exchange.Require(count, pixelBytes);
+  if (exchange.IsLoading()) ThrowIfError(ResizeArray2D(&array, pixelBytes, rows, columns));
+  exchange.ExchangeBlock(array.storage, count * pixelBytes);
+}

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "frame/objects/property_exchange.h"
 #include "platform/services/runtime/arrays.h"
 
 struct OwnedArray2D {
@@ -15,6 +16,8 @@ struct OwnedArray2D {
   void Load(const GRImage_struct* image);
   // Gives the image this type, size and pixels. Null does nothing.
   void CopyTo(GRImage_struct* image) const;
+  // Stores a version, the type, rows, columns and the pixels.
+  void Exchange(PropertyExchange& exchange);
 
   uint32_t type = OVRA_IMAGE_U8;
   Array2D array;

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <type_traits>
+#include <vector>
+
+#include "platform/kernels/numbers.h"
 
 namespace {
 
@@ -73,6 +76,27 @@ KERNEL void Enlarge(Plane<const T> in, Plane<T> out) {
   }
 }
 
+// sums[x] += tap * values[kStep * x]
+template <int kStep, class Value>
+KERNEL void AddTap(std::span<int64_t> sums, int32_t tap, const Value* values) {
+  int64_t* const out = sums.data();
+  const size_t count = sums.size();
+  LANES for (size_t x = 0; x < count; ++x) out[x] += int64_t{tap} * values[kStep * x];
+}
+
+// One row, halved across, in 256ths.
+void HalveAcross(std::span<const uint8_t> row, std::span<const int16_t> taps,
+                 std::vector<uint8_t>& padded, std::span<int64_t> sums, int32_t* out) {
+  const int reach = int(taps.size() / 2), width = int(row.size());
+  padded.resize(row.size() + taps.size());
+  std::ranges::copy(row, padded.begin() + reach);
+  for (int i = 0; i < reach; ++i) padded[i] = row[Reflected(i - reach, width)];
+  std::fill(padded.begin() + reach + width, padded.end(), row.back());
+  std::ranges::fill(sums, 1 << 6);
+  for (size_t k = 0; k < taps.size(); ++k) AddTap<2>(sums, taps[k], &padded[k]);
+  for (size_t x = 0; x < sums.size(); ++x) out[x] = int32_t(sums[x] >> 7);
+}
+
 }  // namespace
 
 void HalveRows(Plane<const uint8_t> in, Plane<uint8_t> out, int begin, int end) {
@@ -86,6 +110,25 @@ void HalveRows(Plane<const uint16_t> in, Plane<float> out, int begin, int end) {
 }
 void HalveRows(Plane<const float> in, Plane<float> out, int begin, int end) {
   Halve(in, out, begin, end);
+}
+
+void HalveRows(Plane<const uint8_t> in, Plane<uint8_t> out, std::span<const int16_t> taps,
+               int begin, int end) {
+  constexpr int16_t kGaussian[] = {2048, 8192, 12288, 8192, 2048};
+  if (std::ranges::equal(taps, kGaussian)) return Halve(in, out, begin, end);
+
+  const int count = int(taps.size()), reach = count / 2;
+  std::vector<uint8_t> padded;
+  std::vector<int64_t> sums(out.width);
+  std::vector<int32_t> ring(taps.size() * out.width);
+  const auto across = [&](int y) { return &ring[size_t((y + reach) % count) * out.width]; };
+  for (int y = begin, next = 2 * begin - reach; y < end; ++y) {
+    for (; next <= 2 * y + reach; ++next)
+      HalveAcross(in.line(Reflected(next, in.height)), taps, padded, sums, across(next));
+    std::ranges::fill(sums, 1 << 22);
+    for (int k = 0; k < count; ++k) AddTap<1>(sums, taps[k], across(2 * y - reach + k));
+    for (int x = 0; x < out.width; ++x) out(x, y) = Saturate<uint8_t>(sums[x] >> 23);
+  }
 }
 
 void EnlargePixels(Plane<const uint8_t> in, Plane<uint8_t> out) { Enlarge(in, out); }

@@ -13,6 +13,9 @@ void HalveRows(Plane<const uint8_t> in, Plane<uint8_t> out, int begin, int end);
 void HalveRows(Plane<const int16_t> in, Plane<float> out, int begin, int end);
 void HalveRows(Plane<const uint16_t> in, Plane<float> out, int begin, int end);
 void HalveRows(Plane<const float> in, Plane<float> out, int begin, int end);
+// The same with an odd number of other weights, in 32768ths. It allocates.
+void HalveRows(Plane<const uint8_t> in, Plane<uint8_t> out, std::span<const int16_t> taps,
+               int begin, int end);
 
 // out(2x, 2y) is centred on in(x, y); `out` has twice the size. Edge pixels are repeated.
 void EnlargePixels(Plane<const uint8_t> in, Plane<uint8_t> out);

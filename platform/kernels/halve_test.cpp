@@ -58,4 +58,16 @@ TEST(Enlarge, AgreesWithThePlainRule) {
   }
 }
 
+TEST(Halve, TakesOtherWeights) {
+  constexpr int16_t kPaddedGaussian[] = {0, 2048, 8192, 12288, 8192, 2048, 0};
+  for (const int side : {1, 2, 37}) {
+    const TestImage in = RandomImage<PixelU8>(side, side + 1);
+    const TestImage out(OVRA_IMAGE_U8, (side + 1) / 2, side / 2 + 1), expected = out;
+    HalveRows(PixelsOf<PixelU8>(in), WritablePixelsOf<PixelU8>(expected), 0, out->height);
+    for (const auto& [begin, end] : {std::pair(0, 1), {1, out->height}})
+      HalveRows(PixelsOf<PixelU8>(in), WritablePixelsOf<PixelU8>(out), kPaddedGaussian, begin, end);
+    EXPECT_TRUE(SamePixels(out, expected));
+  }
+}
+
 }  // namespace

@@ -1,0 +1,225 @@
+#include "tracking/session/session.h"
+
+#include "tracking/objects/modelling.h"
+#include "tracking/objects/shape.h"
+#include "tracking/objects/steps.h"
+
+using namespace Tracking;
+
+namespace {
+
+constexpr double kPercent = 100;
+constexpr double kUpdateRateWithoutOptions = 0.01;
+
+void ConvertFractions(CallerOptions& options, double (*convert)(double)) {
+  for (double* value : {&options.search.updateRate, &options.limits.scaleTolerance,
+                        &options.limits.aspectRatioTolerance})
+    *value = convert(*value);
+}
+
+void DropIdleTracker(TrackingSessionData& data) {
+  data.IsExtended() ? data.meanShift.reset() : data.extended.reset();
+}
+
+template <class Record>
+void Append(std::vector<Record>& objects, Record object, const GRImage_struct* frame,
+            const ROI_struct* roi, std::string_view label) {
+  object.objectImage = ObjectImage(frame, roi);
+  object.label = label;
+  objects.push_back(std::move(object));
+}
+
+// Replaces `to`, which may be `from`, by all the objects converted, or leaves it and returns false:
+// an object that was not found may well be impossible to learn, and must not stop the others.
+template <class From, class To, class Convert>
+bool ConvertAll(const std::vector<From>& from, std::vector<To>& to, const TrackReports& reports,
+                Convert convert) {
+  std::vector<To> converted;
+  converted.reserve(from.size());
+  for (size_t i = 0; i < from.size(); ++i) {
+    const Status status = StatusOf([&] { converted.push_back(convert(from[i])); });
+    if (status != kSuccess && !reports.pixels[i].found) return false;
+    ThrowIfError(status);
+  }
+  to = std::move(converted);
+  return true;
+}
+
+bool ChangeBins(TrackingSessionData& data, const GRImage_struct* frame,
+                const TrackReports& reports) {
+  return data.WithRunning([&](auto& tracker) {
+    return ConvertAll(tracker.objects, tracker.objects, reports, [&](const auto& object) {
+      return WithNewBins(frame, object, data.pendingBins);
+    });
+  });
+}
+
+bool SwitchTracker(TrackingSessionData& data, const GRImage_struct* frame,
+                   const TrackReports& reports) {
+  const auto toPlain = [&](const ExtendedTrackedObjectRecord& object) {
+    return ConvertObjectToMeanShift(frame, object, data.pendingBins);
+  };
+  const auto toExtended = [&](const TrackedObjectRecord& object) {
+    return HandOverToExtendedMeanShift(frame, object, data.pendingBins, data.extended->limits);
+  };
+  auto& plain = data.meanShift->objects;
+  auto& extended = data.extended->objects;
+  if (!(data.IsExtended() ? ConvertAll(extended, plain, reports, toPlain)
+                          : ConvertAll(plain, extended, reports, toExtended)))
+    return false;
+  data.algorithm = !data.IsExtended();
+  DropIdleTracker(data);
+  return true;
+}
+
+void ApplyPendingChange(TrackingSessionData& data, const GRImage_struct* frame,
+                        const TrackReports& reports) {
+  const bool switches = data.pendingChange == data.SwitchCode();
+  if (!switches && data.pendingChange != data.BinsCode()) return;
+  HistogramSize(frame->type, data.pendingBins);
+  if (!(switches ? SwitchTracker : ChangeBins)(data, frame, reports)) return;
+  data.WithRunning([&](auto& tracker) { tracker.options.bins = data.pendingBins; });
+  data.pendingChange = PendingChange::kNone;
+}
+
+bool FitsFrame(const TrackingSessionData& data, const GRImage_struct* frame) {
+  return frame->width == data.width && frame->height == data.height;
+}
+
+}  // namespace
+
+void Tracking::CheckOptions(const MeanShiftOptions& search, const RectangleLimits& limits,
+                            double whole) {
+  const auto isUpTo = [](double value, double most) { return value >= 0 && value <= most; };
+  ThrowUnless(isUpTo(search.updateRate, whole), kTrackingBadUpdateRate);
+  ThrowUnless(isUpTo(limits.scaleTolerance, whole), kTrackingBadScaleTolerance);
+  ThrowUnless(isUpTo(limits.maxAngleChange, 180), kTrackingBadAngleChange);
+  ThrowUnless(isUpTo(limits.aspectRatioTolerance, whole), kTrackingBadAspectTolerance);
+  ThrowUnless(search.bins >= kFewestBins && search.bins <= kMostBins && search.maxIterations >= 0,
+              kTrackingBadBinsOrIterations);
+}
+
+TrackedObjectRecord& TrackingSessionData::Object(int32_t index) {
+  ThrowUnless(size_t(index) < ObjectCount(), kTrackingBadObjectIndex);
+  return IsExtended() ? extended->objects[index] : meanShift->objects[index];
+}
+
+TrackingSessionData& ObjectTrackingRefnum::Data() {
+  ThrowUnless(data.has_value(), kTrackingNoData);
+  return *data;
+}
+
+void ObjectTrackingRefnum::AddObject(const GRImage_struct* frame, const ROI_struct* roi,
+                                     std::string_view label) {
+  ThrowUnless(GetROIContourCount(roi) > 0, kBadRegion);
+  if (!data) data.emplace().meanShift->options.updateRate = kUpdateRateWithoutOptions;
+  ThrowUnless(data->ObjectCount() == 0 || FitsFrame(*data, frame), kTrackingLearnFrameDiffers);
+  if (data->IsExtended()) {
+    auto& [objects, options, limits] = *data->extended;
+    Append(objects, ModelObjectExtendedMeanShift(frame, roi->first, options.bins), frame, roi,
+           label);
+  } else {
+    auto& [objects, options] = *data->meanShift;
+    Append(objects, ModelTrackedObject(frame, roi->first, options.bins), frame, roi, label);
+  }
+  data->width = frame->width, data->height = frame->height;
+}
+
+void ObjectTrackingRefnum::DeleteObject(int32_t index) {
+  ThrowUnless(size_t(index) < Data().ObjectCount(), kTrackingBadDeleteIndex);
+  data->WithRunning([&](auto& tracker) { tracker.objects.erase(tracker.objects.begin() + index); });
+  if (data->ObjectCount() == 0 && data->pendingChange != data->SwitchCode())
+    data->pendingChange = PendingChange::kNone;
+}
+
+void ObjectTrackingRefnum::SetInitialPosition(int32_t index, PointDouble position, double angle) {
+  TrackedObjectRecord& object = Data().Object(index);
+  ThrowUnless(position.x >= 0 && position.x <= data->width - 1 && position.y >= 0 &&
+                  position.y <= data->height - 1,
+              kTrackingOutsideFrame);
+  if (data->IsExtended()) return RepositionObject(data->extended->objects[index], position, angle);
+  object.position = position;
+}
+
+const std::string& ObjectTrackingRefnum::GetObjectInfo(int32_t index, GRImage_struct* image,
+                                                       PointDouble* position, double* angle) {
+  ThrowUnless(data && data->ObjectCount() > 0, kTrackingNoObjects);
+  const TrackedObjectRecord& object = data->Object(index);
+  object.objectImage.CopyTo(image);
+  *position = object.position;
+  *angle = data->IsExtended() ? data->extended->objects[index].rectangle.angle : 0;
+  return object.label;
+}
+
+void ObjectTrackingRefnum::GetInfo(uint32_t* algorithm, uint32_t* objectCount) {
+  const bool switches = Data().pendingChange == Data().SwitchCode();
+  *algorithm = data->IsExtended() != switches;
+  *objectCount = uint32_t(data->ObjectCount());
+}
+
+CallerOptions ObjectTrackingRefnum::GetOptions(TrackingAlgorithm_enum algorithm) {
+  CallerOptions options;
+  if (algorithm == OVRA_TRACK_MEAN_SHIFT) {
+    ThrowUnless(Data().meanShift.has_value(), kTrackingNoMeanShiftData);
+    options.search = data->meanShift->options;
+  } else {
+    ThrowUnless(Data().extended.has_value(), kTrackingNoExtendedMeanShiftData);
+    options = {data->extended->options, data->extended->limits};
+  }
+  if (algorithm == data->algorithm && data->pendingChange == data->BinsCode())
+    options.search.bins = data->pendingBins;
+  ConvertFractions(options, [](double fraction) { return fraction * kPercent; });
+  return options;
+}
+
+void ObjectTrackingRefnum::SetOptions(TrackingAlgorithm_enum algorithm, CallerOptions options) {
+  CheckOptions(options.search, options.limits, kPercent);
+  ConvertFractions(options, [](double percentage) { return percentage / kPercent; });
+  if (!data) data.emplace();
+  const int32_t bins = options.search.bins;
+  data->pendingChange = PendingChange::kNone;
+  if (data->ObjectCount() == 0) {
+    data->algorithm = algorithm;
+  } else if (algorithm != data->algorithm) {
+    data->pendingChange = data->SwitchCode();
+  } else {
+    options.search.bins = data->WithRunning([](auto& tracker) { return tracker.options.bins; });
+    if (options.search.bins != bins) data->pendingChange = data->BinsCode();
+  }
+  if (data->pendingChange != PendingChange::kNone) data->pendingBins = bins;
+  if (algorithm == data->algorithm) DropIdleTracker(*data);
+
+  if (algorithm == OVRA_TRACK_MEAN_SHIFT) {
+    if (!data->meanShift) data->meanShift.emplace();
+    data->meanShift->options = options.search;
+  } else {
+    if (!data->extended) data->extended.emplace();
+    data->extended->options = options.search, data->extended->limits = options.limits;
+  }
+}
+
+TrackReports ObjectTrackingRefnum::TrackObjects(const GRImage_struct* frame, int minimumScore) {
+  ThrowUnless(data && data->ObjectCount() > 0, kTrackingNoObjects);
+  ThrowUnless(FitsFrame(*data, frame), kTrackingFrameSizeDiffers);
+  const ImageCalibrationView calibration(frame);
+  TrackReports reports;
+  data->WithRunning([&](auto& tracker) {
+    if (frame->type != OVRA_IMAGE_FLOAT) HistogramSize(frame->type, tracker.options.bins);
+    for (auto& object : tracker.objects) {
+      ThrowUnless(object.model.pixelType == EffectiveType(frame), kTrackingTypeDiffers);
+      if (const auto sighting = TrackObject(frame, tracker, minimumScore, object))
+        reports.Add(object.label, *sighting, data->IsExtended(), calibration);
+      else
+        reports.AddMissing(object.label);
+    }
+  });
+  ApplyPendingChange(*data, frame, reports);
+  return reports;
+}
+
+void ObjectTrackingRefnum::GetBackprojectedImage(const GRImage_struct* source,
+                                                 GRImage_struct* destination,
+                                                 const ROI_struct* roi) {
+  const int bins = Data().WithRunning([](auto& tracker) { return tracker.options.bins; });
+  ComputeBackprojectedImage(source, destination, roi, bins);
+}
