@@ -2,6 +2,7 @@
 #pragma once
 
 #include "gw/arithmetic.h"
+#include "gw/barcodes.h"
 #include "gw/binary.h"
 #include "gw/borders.h"
 #include "gw/browser.h"

@@ -7,6 +7,7 @@
 
 #include "ovra/acquisition.h"
 #include "ovra/arithmetic.h"
+#include "ovra/barcodes.h"
 #include "ovra/binary.h"
 #include "ovra/borders.h"
 #include "ovra/calibration.h"

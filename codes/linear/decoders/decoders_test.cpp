@@ -1,0 +1,115 @@
+#include "codes/linear/decoders/symbologies.h"
+
+#include <set>
+
+#include "codes/linear/scan/trimming.h"
+#include "testing/barcode_labels.h"
+#include "testing/checks.h"
+
+namespace {
+
+using namespace barcode;
+
+struct Decoded : Reading {
+  Status status;
+  UnitWidths units;
+};
+
+// At three pixels a module, with ink that has spread.
+Decoded Decode(uint32_t type, std::vector<double> widths, bool validate = false) {
+  for (size_t i = 0; i < widths.size(); ++i) widths[i] = 3 * widths[i] + (i % 2 ? -0.4 : 0.4);
+  Decoded result;
+  result.status = NormalizeBarSpaceWidths(*FindSymbology(type), widths, result.units);
+  if (result.status == kSuccess)
+    result.status = DecodeUnits(*FindSymbology(type), result.units, validate, result);
+  return result;
+}
+
+TEST(BarcodeDecoders, ReadWhatTheEncoderWrites) {
+  std::set<int> dataBarChecks;
+  std::set<std::string> code128Checks;
+  for (const LabelKind& kind : kLabelKinds) {
+    for (uint32_t seed = 0; seed < (kind.wide ? 100 : 1000); ++seed) {
+      const bool withCheck = seed % 2 && kind.wide;
+      const Label label = RandomLabel(kind, seed, withCheck);
+      const Decoded read = Decode(kind.type, label.widths, withCheck);
+      ASSERT_EQ(read.status, kSuccess) << kind.name << ' ' << label.text;
+      ASSERT_EQ(WholeText(kind.type, read.text, read.firstCharacter, read.secondCharacter),
+                label.text)
+          << kind.name;
+      ASSERT_EQ(read.confidence, 1000) << kind.name << ' ' << label.text;
+      if (kind.type == OVRA_BARCODE_DATABAR_LIMITED) dataBarChecks.insert(read.units.checkValue);
+      if (kind.type == OVRA_BARCODE_CODE128) code128Checks.insert(read.checkText);
+    }
+  }
+  EXPECT_EQ(dataBarChecks.size(), 89u);
+  EXPECT_EQ(code128Checks.size(), 103u);
+}
+
+TEST(BarcodeDecoders, ExpandAllOfAscii) {
+  for (const uint32_t type : {OVRA_BARCODE_CODE93, OVRA_BARCODE_CODE128}) {
+    for (int code = 0; code < 128; ++code) {
+      // Single characters of the other code set are shifted.
+      const std::string text =
+          std::string("ab") + char(code) + "cd\1\2\3" + char(code) + "\4\0051234567890";
+      EXPECT_EQ(Decode(type, LabelOf(KindOf(type), text).widths).text, text) << type;
+    }
+  }
+}
+
+TEST(BarcodeDecoders, SpreadTheirResultsOverTheFields) {
+  struct Case {
+    uint32_t type;
+    SymbolContent content;
+    std::string text, check;
+    char first = 0, second = 0;
+  };
+  for (const Case& c :
+       {Case{OVRA_BARCODE_EAN13, {BARCODE_EANX, "412345678901"}, "2345678901", "8", '4', '1'},
+        Case{OVRA_BARCODE_UPCA, {BARCODE_UPCA, "07345612345"}, "7345612345", "6", '0', '0'},
+        Case{OVRA_BARCODE_EAN8, {BARCODE_EANX, "9123456"}, "23456", "8", '9', '1'},
+        Case{OVRA_BARCODE_CODE93, {BARCODE_CODE93, "A"}, "A", "AU"},
+        Case{OVRA_BARCODE_CODE128, {BARCODE_GS1_128, "[10]12[11]240101"}, "101211240101", "=", 1},
+        Case{OVRA_BARCODE_MSI, {BARCODE_MSI_PLESSEY, "1234", -1, 1}, "1234", "4"},
+        Case{OVRA_BARCODE_PHARMACODE, {BARCODE_PHARMA, "3"}, "3", ""},
+        Case{OVRA_BARCODE_PHARMACODE, {BARCODE_PHARMA, "131070"}, "131070", ""},
+        Case{OVRA_BARCODE_DATABAR_LIMITED,
+             {BARCODE_DBAR_LTD, "0001234567890"},
+             "1234567890",
+             "5",
+             '0'}}) {
+    const Decoded read = Decode(c.type, ElementsOf(EncodeSymbol(c.content)));
+    EXPECT_EQ(std::tie(read.text, read.checkText, read.firstCharacter, read.secondCharacter),
+              std::tie(c.text, c.check, c.first, c.second));
+  }
+}
+
+TEST(BarcodeDecoders, AMismatchCostsAShareOfTheConfidence) {
+  Label label = LabelOf(KindOf(OVRA_BARCODE_CODE39), "A");
+  label.widths[0] = 2;
+  EXPECT_DOUBLE_EQ(Decode(OVRA_BARCODE_CODE39, label.widths).confidence,
+                   1000.0 * 38 / 39 * 17 / 18);
+}
+
+TEST(BarcodeDecoders, AnyWidthsEndCleanly) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 30000; ++round) {
+    std::vector<double> widths(1 + 2 * (random() % 36));
+    for (double& width : widths) width = random() % 40 == 0 ? random() % 300 : 1 + random() % 3;
+    const Decoded read = Decode(1 << round % 11, widths, round % 2);
+    ASSERT_TRUE(read.status == kSuccess ? !read.text.empty() || round % 11 == 3
+                                        : read.confidence == 0);
+  }
+}
+
+TEST(BarcodeTrimming, CutsInterleavedDigitsOnlyAtAWideSpace) {
+  const Symbology& symbology = *FindSymbology(OVRA_BARCODE_INTERLEAVED_2_OF_5);
+  std::vector<double> widths = LabelOf(KindOf(symbology.type), "123456").widths;
+  const size_t symbol = widths.size();
+  widths.insert(widths.end(), {2, 2, 2, 2});
+  EXPECT_TRUE(TrimToGuardPatterns(widths, {1, 1}, symbology).empty());
+  widths[symbol] = 4;
+  EXPECT_EQ(TrimToGuardPatterns(widths, {1, 1}, symbology).size(), symbol);
+}
+
+}  // namespace

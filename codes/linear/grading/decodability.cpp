@@ -1,0 +1,62 @@
+#include <numeric>
+
+#include "codes/linear/grading/grading.h"
+
+namespace barcode {
+namespace {
+
+// In modules. Where a symbology leaves the ratio of its widths free, the label's own counts.
+std::vector<double> IdealWidths(const DecodedBarcode& barcode) {
+  std::vector<double> ideal(barcode.units.begin(), barcode.units.end());
+  const Symbology& symbology = *barcode.symbology;
+  if (!symbology.HasTwoWidths() && symbology.type != OVRA_BARCODE_PHARMACODE) return ideal;
+  const double means[] = {MeanWidthOf(barcode, 1), MeanWidthOf(barcode, 2),
+                          MeanWidthOf(barcode, 3)};
+  const double narrowest = means[std::ranges::min(barcode.units) - 1];
+  for (size_t i = 0; i < ideal.size(); ++i) ideal[i] = means[barcode.units[i] - 1] / narrowest;
+  return ideal;
+}
+
+struct Mean {
+  double sum = 0, count = 0;
+
+  void Add(double value) { sum += value, ++count; }
+  double value() const { return sum / count; }
+};
+
+// Adds, in half modules, how far each pair of neighbours is from its ideal width. The space at one
+// end of a character has no part.
+void MeasureEdgeDeviations(Widths widths, Widths ideal, bool beginsWithSpace, Mean& deviation) {
+  const double moduleWidth = std::accumulate(widths.begin(), widths.end(), 0.0) /
+                             std::accumulate(ideal.begin(), ideal.end(), 0.0);
+  const size_t first = beginsWithSpace, pairs = 2 * (BarCount(widths) - 1);
+  for (size_t i = first; i < first + pairs; ++i)
+    deviation.Add(2 *
+                  std::abs((widths[i] + widths[i + 1]) / moduleWidth - ideal[i] - ideal[i + 1]));
+}
+
+}  // namespace
+
+double MeanWidthOf(const DecodedBarcode& barcode, int units) {
+  Mean width;
+  for (size_t i = 0; i < barcode.units.size(); ++i) {
+    if (barcode.units[i] == units) width.Add(barcode.widths[i]);
+  }
+  return width.value();
+}
+
+double ComputeDecodability(const DecodedBarcode& barcode) {
+  const CharacterLayout& layout = barcode.symbology->layout;
+  const std::vector<double> ideal = IdealWidths(barcode);
+  const size_t count = ideal.size(), size = layout.size > 0 ? layout.size : count;
+  // Each character counts with the mean of all up to it, so the first ones weigh most.
+  Mean soFar, overall;
+  for (size_t i = layout.leading; i + size + layout.trailing <= count; i += size + layout.gap) {
+    if (2 * i + layout.centreGuard == count) i += layout.centreGuard;
+    MeasureEdgeDeviations({&barcode.widths[i], size}, {&ideal[i], size}, i % 2 == 1, soFar);
+    overall.Add(soFar.value());
+  }
+  return 1 - overall.value();
+}
+
+}  // namespace barcode

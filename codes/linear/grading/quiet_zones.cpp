@@ -1,0 +1,70 @@
+#include "codes/linear/grading/grading.h"
+#include "gauging/edgesearch/segments.h"
+#include "geometry/points.h"
+#include "platform/kernels/numbers.h"
+#include "platform/services/regions/roi_shapes.h"
+
+namespace barcode {
+namespace {
+
+class QuietZoneGauge {
+ public:
+  QuietZoneGauge(const GRImage_struct* image, const DecodedBarcode& barcode, int edgeThreshold)
+      : image_(image),
+        barcode_(barcode),
+        edgeThreshold_(float(edgeThreshold)),
+        moduleWidth_(barcode.symbology->HasTwoWidths() ? MeanWidthOf(barcode, kNarrow)
+                                                       : barcode.moduleWidth),
+        search_(MakeBarSearch(image, edgeThreshold)) {}
+
+  // `down` is measured from the label's axis.
+  bool PassesOnLine(double down) {
+    const PointDouble centre = Turned(barcode_.centre, {0, down}, barcode_.box.angle);
+    const PointDouble along = ScreenDirection(barcode_.box.angle),
+                      half = barcode_.length / 2 * along;
+    search_.minThreshold = edgeThreshold_;
+    search_.FindEdgesBetween(image_, InImage(centre - half), InImage(centre + half));
+    if (search_.edges.empty()) return false;
+
+    const PointFloat first = search_.edges.front().point, last = search_.edges.back().point;
+    search_.minThreshold = float(std::trunc(0.7 * MeanStrength(search_.edges)));
+    auto [left, right] = barcode_.symbology->quietZones;
+    if (barcode_.backwards) std::swap(left, right);
+    return FreeModules(first, -1 * along) >= left && FreeModules(last, along) >= right;
+  }
+
+ private:
+  PointFloat InImage(PointDouble point) const {
+    return ToFloat(
+        {Limited(point.x, 0.0, image_->width - 1.0), Limited(point.y, 0.0, image_->height - 1.0)});
+  }
+
+  double FreeModules(PointFloat from, PointDouble outwards) {
+    const PointDouble reach = 20 * moduleWidth_ * outwards;
+    PointFloat end =
+        InImage(ToDouble(from) + PointDouble{std::trunc(reach.x), std::trunc(reach.y)});
+    search_.FindEdgesBetween(image_, from, end);
+    // The search begins on the label's own edge, which it may or may not find.
+    const size_t foreign = !search_.edges.empty() && search_.edges[0].rising;
+    if (foreign < search_.edges.size()) end = search_.edges[foreign].point;
+    return SegmentLength(from, end) / moduleWidth_;
+  }
+
+  const GRImage_struct* image_;
+  const DecodedBarcode& barcode_;
+  float edgeThreshold_;
+  double moduleWidth_;
+  EdgeSearch search_;
+};
+
+}  // namespace
+
+bool CheckQuietZones(const GRImage_struct* image, const DecodedBarcode& barcode,
+                     int edgeThreshold) {
+  if (barcode.symbology->quietZones.before == 0) return true;
+  QuietZoneGauge gauge(image, barcode, edgeThreshold);
+  const double third = HeightOf(barcode.box) / 3;
+  return gauge.PassesOnLine(0) || gauge.PassesOnLine(-third) || gauge.PassesOnLine(third);
+}
+
+}  // namespace barcode

@@ -1,0 +1,191 @@
+#include "codes/linear/locate/candidates.h"
+
+#include <numeric>
+
+#include "frame/regions/labelled_runs.h"
+#include "gauging/profiles/trend_line.h"
+#include "gauging/rakes/parallel_rakes.h"
+#include "platform/services/regions/roi_shapes.h"
+
+namespace barcode {
+namespace {
+
+constexpr int kRakeStep = 6;  // pixels
+
+struct Particle {
+  int area = 0;
+  RectBounds bounds{INT32_MAX, INT32_MAX, 0, 0};
+};
+
+std::vector<Particle> ParticlesOf(const GRImage_struct* mask) {
+  const LabelledRuns runs(mask, /*eightConnected=*/true);
+  std::vector<Particle> particles(runs.count());
+  for (int y = 0; y < runs.height(); ++y) {
+    for (const LabelledRun& run : runs.row(y)) {
+      auto& [area, box] = particles[run.label - 1];
+      area += run.end - run.begin;
+      box = {std::min(box.left, run.begin), std::min(box.top, y), std::max(box.right, run.end),
+             y + 1};
+    }
+  }
+  return particles;
+}
+
+struct StrongEdges {
+  int count = 0;
+  double sum = 0;
+};
+
+// Those above a quarter of the strongest.
+StrongEdges StrongEdgesOf(std::span<const EdgeRecord> edges) {
+  double strongest = 0;
+  for (const EdgeRecord& edge : edges) strongest = std::max(strongest, edge.strength);
+  StrongEdges strong;
+  for (const EdgeRecord& edge : edges) {
+    if (edge.strength > strongest / 4) ++strong.count, strong.sum += edge.strength;
+  }
+  return strong;
+}
+
+bool IsEven(std::span<const double> profile) {
+  const double mean = std::accumulate(profile.begin(), profile.end(), 0.0) / double(profile.size());
+  double squares = 0;
+  for (const double value : profile) squares += (value - mean) * (value - mean);
+  return std::sqrt(squares / double(profile.size())) < mean / 4;
+}
+
+struct Run {
+  int start, end;
+};
+
+// Where the profile lies above its trend; nowhere unless it comes down again.
+std::vector<Run> SplitProfileRuns(std::span<const double> profile) {
+  const TrendLine trend = FitLineToProfile(profile);
+  const int last = int(profile.size()) - 1;
+  std::vector<Run> runs;
+  bool open = false;
+  for (int i = 0; i <= last; ++i) {
+    if (!open && profile[i] > trend(i)) {
+      runs.push_back({i, last});
+      open = true;
+    } else if (open && profile[i] < trend(i)) {
+      runs.back().end = i;
+      open = false;
+    }
+  }
+  if (open && runs.size() == 1) runs.clear();
+  return runs;
+}
+
+}  // namespace
+
+double LengthWithin(const TurnedBox& box) {
+  const bool diagonal = std::abs(std::remainder(box.angle, 90)) > 20;
+  const PointDouble along = ScreenDirection(box.angle);
+  const double extent = WidthOf(box) * std::abs(along.x) + HeightOf(box) * std::abs(along.y);
+  return diagonal ? extent : LongSide(box);
+}
+
+CandidateFinder::CandidateFinder(const GRImage_struct* image, CellPlane codes, int cellSize,
+                                 const BarcodeReadOptions& options, bool several)
+    : image_(image),
+      codes_(codes),
+      cellSize_(cellSize),
+      pixelsPerCell_{double(image->width) / codes.width, double(image->height) / codes.height},
+      options_(options),
+      several_(several),
+      search_(MakeBarSearch(image, options.edgeThreshold)) {}
+
+void CandidateFinder::FindRegionCandidates(const GRImage_struct* mask) {
+  const double leastPixels = std::trunc(mask->width * 0.75 * mask->height / 100);
+  for (const auto& [area, cells] : ParticlesOf(mask)) {
+    if (area * pixelsPerCell_.x * pixelsPerCell_.y <= leastPixels) continue;
+    const TurnedBox box =
+        InPixels(cells, DominantAngleInRect(codes_, cells, PixelsOf<PixelU8>(mask)));
+    const double fill = area / (double(cells.right - cells.left) * (cells.bottom - cells.top));
+    const bool maySplit = several_ || (fill > 0.34 && fill < 0.48);
+    if (!maySplit || !AddSplit(box, cells)) AddWhole(box);
+  }
+}
+
+void CandidateFinder::AddWhole(const TurnedBox& box) {
+  constexpr int kLines = 5;
+  std::vector<EdgeRecord> edges = EdgesAcross(box);
+  if (!AreEnough(edges)) {
+    const int breadth = int(ShortSide(box));
+    for (int i = 0; i < kLines; ++i) {
+      const auto& found = EdgesAcross(box, i * (breadth / kLines) - breadth / 2);
+      if (found.size() > edges.size()) edges = found;
+    }
+  }
+  if (!AreEnough(edges)) return;
+  const double score = edges.empty() ? 0 : StrongEdgesOf(edges).count + MeanStrength(edges);
+  candidates.push_back({{box, LengthWithin(box)}, score});
+}
+
+// One candidate for each stretch of lines along the label that meet many edges. False if
+// there is none, as for a label of fewer cells in height than twice the size of a cell.
+bool CandidateFinder::AddSplit(const TurnedBox& box, const RectBounds& cells) {
+  const std::vector<double> profile = RakeEdgeProfile(box);
+  if (profile.size() < 2 || IsEven(profile)) return false;
+  const auto toCells = [&](size_t line) { return int(line * kRakeStep / cellSize_); };
+  const PointDouble middle = WholeCentre(box);
+  const PointDouble centre{std::trunc(middle.x / pixelsPerCell_.x),
+                           std::trunc(middle.y / pixelsPerCell_.y)};
+  const int halfLength = std::max(cells.right - cells.left, cells.bottom - cells.top) / 2;
+  const size_t before = candidates.size();
+  for (const Run& run : SplitProfileRuns(profile)) {
+    const int start = toCells(run.start), end = toCells(run.end), half = (end - start) / 2;
+    if (end - start < 2 * cellSize_) continue;
+    const int aside = (start + end) / 2 - toCells(profile.size()) / 2;
+    const PointDouble at = Turned(centre, {0, double(aside)}, box.angle);
+    const int x = int(at.x), y = int(at.y);
+    const TurnedBox part =
+        InPixels({x - halfLength, y - half, x + halfLength, y + half}, box.angle);
+    const auto& edges = EdgesAcross(part);
+    if (!AreEnough(edges)) continue;
+    const auto [count, sum] = StrongEdgesOf(edges);
+    candidates.push_back(
+        {{part, std::max(LongSide(part), LengthWithin(box))}, count > 0 ? count + sum / count : 0});
+  }
+  return candidates.size() > before;
+}
+
+// The strength of all edges on each line; no lines where the rake does not fit.
+std::vector<double> CandidateFinder::RakeEdgeProfile(const TurnedBox& box) const {
+  const AutoROI roi;
+  ThrowIfError(AddGWRotatedRectContour(roi, box));
+  const RakeSettings settings{
+      .edgeOptions = {OVRA_POLARITY_ALL, 3, 3, float(options_.edgeThreshold), 0,
+                      OVRA_COLUMNS_AVERAGE},
+      .step = kRakeStep,
+      .measureNoise = false};
+  TypedArray1D<SearchLineReport> lines;
+  (void)ParallelRake(image_, roi, settings, lines);
+  std::vector<double> profile;
+  for (const SearchLineReport& line : lines) {
+    float sum = 0;
+    for (const EdgeInfo& edge : line.found.edges) sum += float(edge.strength);
+    profile.push_back(sum);
+  }
+  return profile;
+}
+
+// On a line of the box's longer side, whose middle lies `down` pixels below that of the box.
+const std::vector<EdgeRecord>& CandidateFinder::EdgesAcross(const TurnedBox& box, double down) {
+  const PointDouble centre = WholeCentre(box);
+  const double half = std::trunc(LongSide(box) / 2);
+  return FindEdgesAlongTurnedLine(search_, image_, {centre.x, centre.y + down}, {-half, 0},
+                                  {half, 0}, box.angle);
+}
+
+bool CandidateFinder::AreEnough(const std::vector<EdgeRecord>& edges) const {
+  return std::ssize(edges) >= options_.minimumBarCount;
+}
+
+TurnedBox CandidateFinder::InPixels(const RectBounds& cells, double angle) const {
+  const auto [x, y] = pixelsPerCell_;
+  return TruncatedBox(cells.left * x, cells.top * y, cells.right * x, cells.bottom * y, angle);
+}
+
+}  // namespace barcode

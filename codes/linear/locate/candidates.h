@@ -1,0 +1,45 @@
+// From the cells of one orientation to places that may hold a label.
+#pragma once
+
+#include "codes/linear/boxes.h"
+#include "codes/linear/locate/orientations.h"
+#include "ovra/barcodes.h"
+
+namespace barcode {
+
+struct RegionCandidate : BarcodeRegion {
+  double score;  // grows with the number and the strength of its edges
+};
+
+// The length of a label that runs along the angle and has this box, not turned, around it.
+double LengthWithin(const TurnedBox& box);
+
+class CandidateFinder {
+ public:
+  // With `several`, each area is examined for labels that lie side by side.
+  CandidateFinder(const GRImage_struct* image, CellPlane codes, int cellSize,
+                  const BarcodeReadOptions& options, bool several);
+
+  // Adds to `candidates`, from the particles of a U8 image with a pixel for each cell.
+  void FindRegionCandidates(const GRImage_struct* mask);
+
+  std::vector<RegionCandidate> candidates;
+
+ private:
+  void AddWhole(const TurnedBox& box);
+  bool AddSplit(const TurnedBox& box, const RectBounds& cells);
+  std::vector<double> RakeEdgeProfile(const TurnedBox& box) const;
+  const std::vector<EdgeRecord>& EdgesAcross(const TurnedBox& box, double down = 0);
+  bool AreEnough(const std::vector<EdgeRecord>& edges) const;
+  TurnedBox InPixels(const RectBounds& cells, double angle) const;
+
+  const GRImage_struct* image_;
+  CellPlane codes_;
+  int cellSize_;
+  PointDouble pixelsPerCell_;
+  BarcodeReadOptions options_;
+  bool several_;
+  EdgeSearch search_;
+};
+
+}  // namespace barcode

@@ -1,0 +1,133 @@
+#include "codes/linear/locate/locator.h"
+
+#include <optional>
+
+#include "codes/linear/locate/candidates.h"
+#include "gauging/profiles/extremes.h"
+#include "geometry/points.h"
+#include "platform/services/images/scratch_image.h"
+#include "platform/services/regions/rectangles.h"
+#include "platform/services/regions/roi_pixels.h"
+
+namespace barcode {
+namespace {
+
+constexpr int kGroupReach = 8;  // bins
+
+CellGrid GridFor(const GRImage_struct* image, const ROI_struct* roi, int32_t cellSizeLimit) {
+  const uint32_t largest = std::max(image->width, image->height) / 256;
+  const int size = std::clamp<int>(std::min(uint32_t(cellSizeLimit) + 1, largest), 2, 10);
+  if (!roi) return {size, BoundsOf(image)};
+  const auto x = [&](int32_t value) { return std::clamp(value, 0, image->width - 1); };
+  const auto y = [&](int32_t value) { return std::clamp(value, 0, image->height - 1); };
+  const auto [left, top, right, bottom] = roi->bounds;
+  return {size, {x(left) / size * size, y(top) / size * size, x(right), y(bottom)}};
+}
+
+bool IsSmall(const CellGrid& grid, const ROI_struct* roi) {
+  const int window = kWindowCells * grid.cellSize;
+  if (roi) return ShortSide(BoxOfRegion(roi)) < window;
+  return std::min(grid.search.right, grid.search.bottom) - grid.cellSize < window;
+}
+
+// The whole area with its longer side along the label.
+BarcodeRegion SmallAreaRegion(const GRImage_struct* image, const ROI_struct* roi, double angle) {
+  const TurnedBox area = roi ? BoxOfRegion(roi) : TurnedBox{0, 0, image->width, image->height, 0};
+  if (roi && std::abs(std::trunc(area.angle) - angle) < 25) angle = std::trunc(area.angle);
+  const PointDouble centre = WholeCentre(area);
+  const PointDouble half{std::trunc(LongSide(area) / 2), std::trunc(ShortSide(area) / 2)};
+  const auto x = [&](double value) { return Limited(value, 0.0, image->width - 1.0); };
+  const auto y = [&](double value) { return Limited(value, 0.0, image->height - 1.0); };
+  const TurnedBox box = TruncatedBox(x(centre.x - half.x), y(centre.y - half.y),
+                                     x(centre.x + half.x), y(centre.y + half.y), angle);
+  return {box, LongSide(box)};
+}
+
+// The peaks of the labels' histogram, the highest first, without those near a higher one.
+std::vector<int> LeadingLabels(CellPlane labels) {
+  std::array<int, kLastBin + 1> counts{};
+  for (int y = 0; y < labels.height; ++y) {
+    for (const uint8_t label : labels.line(y)) {
+      if (label != 0) ++counts[label];
+    }
+  }
+  TypedArray1D<ExtremeReport> peaks;
+  ThrowIfError(DetectExtremesImpl(std::vector<double>(counts.begin(), counts.end()),
+                                  /*threshold=*/0, /*width=*/3, /*valleys=*/false, peaks));
+  std::ranges::stable_sort(peaks, std::greater{},
+                           [](const ExtremeReport& peak) { return int(peak.amplitude + 0.5); });
+  std::vector<int> leaders;
+  for (const ExtremeReport& peak : peaks) {
+    const int label = int(peak.location + 0.5);
+    const auto isNear = [&](int leader) {
+      return std::abs(label - leader) < kGroupReach || std::abs(label - leader) > kLastBin - 4;
+    };
+    if (std::ranges::none_of(leaders, isNear)) leaders.push_back(label);
+  }
+  return leaders;
+}
+
+void MaskOrientationGroup(CellPlane labels, uint8_t leader, Plane<uint8_t> mask) {
+  const auto isInGroup = [=](uint8_t label) -> uint8_t {
+    const uint8_t apart = AbsoluteDifference(label, leader);
+    return (label != 0) & ((apart <= kGroupReach) | (apart >= kLastBin - kGroupReach));
+  };
+  MapPixels(mask, isInGroup, labels);
+}
+
+// One lies within the other, or they begin at the same cell.
+bool Repeats(const TurnedBox& a, const TurnedBox& b, int cellSize) {
+  const PointDouble apart = WholeCentre(a) - WholeCentre(b);
+  const bool nested = std::abs(WidthOf(a) - WidthOf(b)) / 2 >= std::abs(apart.x) &&
+                      std::abs(HeightOf(a) - HeightOf(b)) / 2 >= std::abs(apart.y);
+  return nested || (std::abs(a.left - b.left) <= cellSize && std::abs(a.top - b.top) <= cellSize);
+}
+
+std::vector<BarcodeRegion> BestDistinct(std::vector<RegionCandidate>& candidates, int cellSize) {
+  std::erase_if(candidates, [](const RegionCandidate& one) { return std::isnan(one.score); });
+  std::ranges::stable_sort(candidates, std::greater{}, &RegionCandidate::score);
+  std::vector<BarcodeRegion> regions;
+  for (const RegionCandidate& candidate : candidates) {
+    const auto repeats = [&](const BarcodeRegion& region) {
+      return Repeats(region.box, candidate.box, cellSize);
+    };
+    if (std::ranges::none_of(regions, repeats)) regions.push_back(candidate);
+  }
+  return regions;
+}
+
+}  // namespace
+
+LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struct* roi,
+                                    const BarcodeReadOptions& options, bool several) {
+  if (GetROIContourCount(roi) == 0) roi = nullptr;
+  const CellGrid grid = GridFor(image, roi, options.cellSizeLimit);
+  const int columns = image->width / grid.cellSize, rows = image->height / grid.cellSize;
+  if (columns == 0 || rows == 0) return {};
+  std::optional<AutoGRImage> inside;
+  if (roi)
+    ThrowIfError(
+        ROIToMaskImpl2(inside.emplace(OVRA_IMAGE_U8), image->width, image->height, roi, 255, 0));
+
+  const AutoGRImage codeImage(OVRA_IMAGE_U8, columns, rows);
+  const auto codes = WritablePixelsOf<PixelU8>(codeImage);
+  ComputeCellOrientations(image, inside ? inside->get() : nullptr, grid, options.edgeThreshold,
+                          codes);
+  if (IsSmall(grid, roi))
+    return {{SmallAreaRegion(image, roi, DominantAngleInRect(codes, grid.cells()))}, true};
+
+  const AutoGRImage labelImage(OVRA_IMAGE_U8, columns, rows), group(OVRA_IMAGE_U8, columns, rows);
+  const auto labels = WritablePixelsOf<PixelU8>(labelImage);
+  ComputeDominantOrientations(codes, grid, labels);
+  CandidateFinder finder(image, codes, grid.cellSize, options, several);
+  for (const int leader : LeadingLabels(labels)) {
+    MaskOrientationGroup(labels, uint8_t(leader), WritablePixelsOf<PixelU8>(group));
+    finder.FindRegionCandidates(group);
+  }
+  std::vector<BarcodeRegion> regions = BestDistinct(finder.candidates, grid.cellSize);
+  // The ends of a label that is lower than the window do not fill enough of it to be labelled.
+  for (BarcodeRegion& region : regions) region.slack = kWindowCells / 2 * grid.cellSize;
+  return {regions};
+}
+
+}  // namespace barcode

@@ -1,0 +1,90 @@
+#include "codes/linear/reader.h"
+
+#include "codes/linear/locate/bounds.h"
+#include "codes/linear/locate/locator.h"
+#include "codes/linear/scan/region_search.h"
+
+namespace barcode {
+namespace {
+
+using Barcodes = std::vector<DecodedBarcode>;
+
+std::vector<const Symbology*> DistinctSymbologies(std::span<const uint32_t> types) {
+  std::vector<const Symbology*> distinct;
+  for (const uint32_t type : types) {
+    const Symbology* const symbology = FindSymbology(type);
+    if (symbology && std::ranges::count(distinct, symbology) == 0) distinct.push_back(symbology);
+  }
+  return distinct;
+}
+
+Barcodes ReadGivenRegion(const GRImage_struct* image, const ROI_struct* roi,
+                         const ReadRequest& request) {
+  const double breadth = ShortSide(BoxOfRegion(roi));
+  ThrowUnless(request.maxCount == 1, kBarcodeBadCount);
+  std::optional<DecodedBarcode> barcode = RegionSearch(image, request).ReadExactly(roi);
+  if (!barcode) return {};
+  RefineBarcodeBounds(image, *barcode, breadth, breadth);
+  return {*barcode};
+}
+
+// Of readings in one place the most confident stays, and of equals the first.
+void Admit(DecodedBarcode barcode, const ROI_struct* roi, Barcodes& accepted) {
+  const bool tested = !accepted.empty() && GetROIContourCount(roi) > 0;
+  if (tested && ShareWithin(barcode.box, BoxOfRegion(roi)) < 0.5) return;
+  const auto overlaps = [&](const DecodedBarcode& other) {
+    return ShareWithin(barcode.box, other.box) > 0.05;
+  };
+  for (const DecodedBarcode& other : accepted) {
+    if (other.confidence >= barcode.confidence && overlaps(other)) return;
+  }
+  std::erase_if(accepted, overlaps);
+  accepted.push_back(std::move(barcode));
+}
+
+Barcodes SearchAndRead(const GRImage_struct* image, const ROI_struct* roi,
+                       const ReadRequest& request) {
+  auto [regions, smallArea] =
+      LocateBarcodeRegions(image, roi, request.options, /*several=*/request.maxCount > 1);
+  const size_t wanted = smallArea ? 1 : std::max(request.maxCount, 0);
+  regions.resize(std::min(regions.size(), std::max<size_t>(2 * wanted, 5)));
+  const bool onlyPharmacode =
+      request.symbologies.size() == 1 && request.Wants(OVRA_BARCODE_PHARMACODE);
+  if (smallArea && onlyPharmacode && std::abs(regions[0].box.angle - 178) <= 2)
+    regions[0].box.angle = 0;
+
+  RegionSearch search(image, request);
+  Barcodes accepted;
+  for (const BarcodeRegion& region : regions) {
+    if (size_t(std::ranges::count(accepted, kFullConfidence, &Reading::confidence)) >= wanted)
+      break;
+    std::optional<DecodedBarcode> barcode = search.ReadLocated(region);
+    if (!barcode) continue;
+    const double breadth = ShortSide(region.box);
+    RefineBarcodeBounds(image, *barcode, breadth,
+                        request.options.useRoiAsRegion == 0 ? kLeastBoxHeight : breadth);
+    Admit(std::move(*barcode), roi, accepted);
+  }
+  std::ranges::stable_sort(accepted, std::greater{}, &Reading::confidence);
+  accepted.resize(std::min(accepted.size(), wanted));
+  std::ranges::stable_sort(accepted, {}, [](const DecodedBarcode& one) { return one.centre.y; });
+  return accepted;
+}
+
+}  // namespace
+
+std::vector<DecodedBarcode> ReadBarcode2Engine(const GRImage_struct* image, const ROI_struct* roi,
+                                               const BarcodeReadOptions& options,
+                                               std::span<const uint32_t> types, int32_t maxCount,
+                                               bool validate) {
+  ThrowUnless(image->type != OVRA_IMAGE_COMPLEX, kTypeNotSupported);
+  ThrowUnless(int64_t{image->width} * image->height >= 16, kNoPixels);
+  ThrowUnless(!types.empty(), kBarcodeBadType);
+  ThrowUnless(maxCount != 0, kBarcodeBadCount);
+  if (GetROIContourCount(roi) > 0) BoxOfRegion(roi);
+  const ReadRequest request{options, DistinctSymbologies(types), maxCount, validate};
+  return options.useRoiAsRegion > 0 ? ReadGivenRegion(image, roi, request)
+                                    : SearchAndRead(image, roi, request);
+}
+
+}  // namespace barcode

@@ -1,0 +1,106 @@
+#include "codes/linear/scan/region_search.h"
+
+#include "platform/kernels/numbers.h"
+
+namespace barcode {
+namespace {
+
+// A band that leaves the bars early reads a shorter text just as confidently, where a part of the
+// data can look like a guard.
+constexpr uint32_t kNeedAllBands = OVRA_BARCODE_CODABAR | OVRA_BARCODE_INTERLEAVED_2_OF_5 |
+                                   OVRA_BARCODE_MSI | OVRA_BARCODE_PHARMACODE;
+
+// The readings of a region, one for each text.
+class Ballot {
+ public:
+  // True when no further band can do better.
+  bool Add(std::optional<DecodedBarcode> reading) {
+    if (!reading) return false;
+
+    const auto same = std::ranges::find_if(entries_, [&](const Entry& entry) {
+      return entry.barcode.text == reading->text && entry.barcode.symbology == reading->symbology;
+    });
+    Entry& entry = same == entries_.end() ? entries_.emplace_back() : *same;
+    if (reading->confidence > entry.barcode.confidence) entry.barcode = std::move(*reading);
+    ++entry.votes;
+    return entry.barcode.confidence == kFullConfidence &&
+           !(entry.barcode.symbology->type & kNeedAllBands);
+  }
+
+  std::optional<DecodedBarcode> Winner() const {
+    if (entries_.empty()) return {};
+    return std::ranges::max_element(entries_, {}, Rank)->barcode;
+  }
+
+ private:
+  struct Entry {
+    DecodedBarcode barcode;
+    int votes = 0;
+  };
+
+  // Any bars are a Pharmacode, so it yields to any other sure reading.
+  static std::tuple<double, bool, int, size_t> Rank(const Entry& entry) {
+    const DecodedBarcode& barcode = entry.barcode;
+    return {barcode.confidence, barcode.symbology->type != OVRA_BARCODE_PHARMACODE, entry.votes,
+            barcode.units.size()};
+  }
+
+  std::vector<Entry> entries_;
+};
+
+}  // namespace
+
+RegionSearch::RegionSearch(const GRImage_struct* image, const ReadRequest& request)
+    : image_(image),
+      request_(request),
+      search_(MakeBarSearch(image, request.options.edgeThreshold)),
+      decoder_(image, request) {}
+
+std::optional<DecodedBarcode> RegionSearch::ReadLocated(const BarcodeRegion& region) {
+  constexpr float kNearBorder = 50;  // pixels
+  TurnedBox box = region.box;
+  if (request_.Wants(OVRA_BARCODE_PHARMACODE) && box.angle > 90) box.angle -= 180;
+  const bool nearBorder = std::ranges::any_of(OutlineOf(box), [&](PointFloat corner) {
+    return corner.x < kNearBorder || float(image_->width) - corner.x < kNearBorder;
+  });
+  const double length =
+      region.length + std::max(region.slack, nearBorder ? kNearBorder : 0.1 * region.length);
+  return SearchBarcodeCandidates({box, length, 15, kLeastBoxHeight});
+}
+
+std::optional<DecodedBarcode> RegionSearch::ReadExactly(const ROI_struct* roi) {
+  const TurnedBox box = BoxOfRegion(roi);
+  const auto [left, top, right, bottom] = roi->bounds;
+  return SearchBarcodeCandidates(
+      {box, LongSide(box), 8, 2 * std::trunc(ShortSide({left, top, right, bottom, 0}) / 2)});
+}
+
+std::optional<DecodedBarcode> RegionSearch::SearchBarcodeCandidates(const Bands& bands) {
+  const TurnedBox& box = bands.box;
+  const double breadth = ShortSide(box), half = bands.length / 2;
+  if (bands.length < 16 && breadth < 1) return {};
+  Ballot ballot;
+  const auto settles = [&](double x, double top, int thickness) {
+    const TurnedBox band = TruncatedBox(x - half, top, x + half, top + thickness, box.angle);
+    return ballot.Add(decoder_.DecodeCandidateLine(band, bands.resultHeight));
+  };
+
+  const PointDouble centre{(double(box.left) + box.right) / 2, (double(box.top) + box.bottom) / 2};
+  const int thick = int(std::min(breadth / 2, 25.0)), thin = int(Limited(breadth / 20, 8.0, 15.0));
+  const double mainY = centre.y - breadth / 4;
+  bool settled = settles(centre.x, mainY - thick / 2, thick) || settles(centre.x, mainY, thin);
+  const double step = std::max(breadth / bands.count, 1.0);
+  for (int i = 0; !settled && i < bands.count && i + 1 <= breadth; ++i) {
+    const PointDouble middle = Turned(centre, {0, i * step - breadth / 2}, box.angle);
+    settled =
+        ScanLineHasEdges(middle, bands.length, box.angle) && settles(middle.x, middle.y, thin);
+  }
+  return ballot.Winner();
+}
+
+bool RegionSearch::ScanLineHasEdges(PointDouble centre, double length, double angle) {
+  FindEdgesAlongTurnedLine(search_, image_, centre, {-length / 2, 0}, {length / 2, 0}, angle);
+  return std::ssize(search_.edges) >= request_.options.minimumBarCount;
+}
+
+}  // namespace barcode

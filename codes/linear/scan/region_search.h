@@ -1,0 +1,33 @@
+// Reads a region that may hold a label, along one band after the other.
+#pragma once
+
+#include "codes/linear/scan/band_decoder.h"
+
+namespace barcode {
+
+class RegionSearch {
+ public:
+  RegionSearch(const GRImage_struct* image, const ReadRequest& request);
+
+  // The bands are lengthened beyond the region.
+  std::optional<DecodedBarcode> ReadLocated(const BarcodeRegion& region);
+  // The bands end with the region.
+  std::optional<DecodedBarcode> ReadExactly(const ROI_struct* roi);
+
+ private:
+  struct Bands {
+    TurnedBox box;
+    double length;
+    int count;  // beside the main one
+    double resultHeight;
+  };
+  std::optional<DecodedBarcode> SearchBarcodeCandidates(const Bands& bands);
+  bool ScanLineHasEdges(PointDouble centre, double length, double angle);
+
+  const GRImage_struct* image_;
+  const ReadRequest& request_;
+  EdgeSearch search_;
+  BandDecoder decoder_;
+};
+
+}  // namespace barcode

@@ -1,0 +1,26 @@
+// Cutting the elements of a scan down to those of the symbol.
+#pragma once
+
+#include "codes/linear/decoders/symbologies.h"
+
+namespace barcode {
+
+struct NarrowWidths {
+  double bar, space;
+};
+
+// The means of the five narrowest of each kind. There must be a space.
+NarrowWidths EstimateNarrowWidths(Widths widths);
+// For symbologies of two widths: the mean unit, if a wide element has two.
+NarrowWidths EstimateUnitWidths(Widths widths, UnitWidths& scratch);
+
+// What lies around the middle, between spaces of eight narrow ones.
+Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow);
+
+// The space that must lie beside the symbol for its guards to be believed.
+double LeastMargin(const Symbology& symbology, NarrowWidths narrow);
+
+// From a start among the first five bars to an end among the last five; empty if there are none.
+Widths TrimToGuardPatterns(Widths widths, NarrowWidths narrow, const Symbology& symbology);
+
+}  // namespace barcode
