@@ -22,9 +22,13 @@ OVRA_API int ovraLearnPattern(GRImage_struct* image, uint32_t learnMode);
  * The position is that of the template's pixel (width / 2, height / 2). Of two matches nearer than
  * 20 pixels only the better is reported. Scores move in steps of a few per cent, and those near
  * 1000 say little about which match is best. Without the sub-pixel option angles are whole degrees.
+ * A turned match now and then settles 2 or 3 pixels beside its part, and scores lower there.
  *
  * Angle ranges lose their fractions and span at most 360; write one through 0 as (-10, 10) or
- * (350, 370). Matches outside them are dropped last, so fewer than asked for may be left. */
+ * (350, 370). Matches outside them are dropped last, so fewer than asked for may be left.
+ *
+ * A line UseLumeno50PMShift=1 in /etc/zrlumeno/settings makes shifted searches follow only two
+ * candidates for each match asked for, and at least 20: they get faster and miss more. */
 OVRA_API PatternMatchRecord* ovraMatchPattern(const GRImage_struct* image,
                                               const GRImage_struct* templateImage,
                                               const MatchPatternOptions_struct* options,

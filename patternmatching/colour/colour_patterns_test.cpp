@@ -148,6 +148,32 @@ TEST(ColourPatterns, TheHostLearnsAndMatchesWithSetups) {
   EXPECT_EQ(matchSetup.elements().size(), 660);
 }
 
+TEST(ColourPatterns, TheEarlierLayoutHasNoHueFlag) {
+  constexpr size_t kFlag = 84'680;
+  const TestImage oneHue = GeneratedImage<PixelHSL32>(24, 24, [](int x, int y) {
+    return HSL_struct{uint8_t(x < 9 && y < 14 ? 60 : 200), 200, 30, 0};
+  });
+  ASSERT_TRUE(ovraLearnColorPattern(oneHue, nullptr));
+  const TestImage badge = Learnt({1, 0, 80, 0, nullptr, 0});
+  for (const TestImage* pattern : {&badge, &oneHue}) {
+    const auto saved = [](Descriptors parts) {
+      std::vector<uint8_t> bytes(6'000'000);
+      Lumeno::StrPropertyExchangeSave save(bytes);
+      ThrowIfError(ExchangeColorPatternTemplate(save, parts, nullptr, 0x71000));
+      bytes.resize(save.Position());
+      return bytes;
+    };
+    const std::vector<uint8_t> current = saved(GetPatternTemplateDescriptors(*pattern));
+    EXPECT_EQ(current[kFlag], pattern == &badge);
+    std::vector<uint8_t> earlier = current;
+    earlier.erase(earlier.begin() + kFlag, earlier.begin() + kFlag + 16);
+    Lumeno::StrPropertyExchangeLoad load(earlier);
+    Descriptors loaded;
+    ASSERT_EQ(ExchangeColorPatternTemplate(load, loaded, *pattern, 0x61000), kSuccess);
+    EXPECT_TRUE(saved(loaded) == current);
+  }
+}
+
 TEST(ColourPatterns, DamagedTemplatesAreRefused) {
   const TestImage pattern = Learnt({1, 1, 80, 0, nullptr, 0});
   Descriptors parts = GetPatternTemplateDescriptors(pattern);

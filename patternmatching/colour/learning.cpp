@@ -75,14 +75,14 @@ DominantColorBins DominantBinsOf(const ColorSpectrum& spectrum) {
 
 void LearnEntry(BinnedRegion& region, int binCount, int strategy, const ColorFeatureBlock& block,
                 const LearnSettings& settings, ColorFeatureEntry& entry) {
-  constexpr double kHalfSteps[kStrategies] = {0, 2, 2, 3, 4};
+  constexpr int kHalfSteps[kStrategies] = {0, 2, 2, 3, 4};
   constexpr double kScansPerSide[kStrategies] = {3, 3, 2, 1.5, 1};
   const int side = std::min(block.width, block.height);
   const int halfStep = side < 17 ? 1 : side < 128 ? 2 : 3;
   ColorSpectrum layout;
   layout.binCount = entry.flagBinCount = binCount;
   layout.hueBinWidth = 255.0 / (binCount / 2 - 1);
-  layout.step = std::max(int(halfStep * kHalfSteps[strategy]), 1);
+  layout.step = std::max(halfStep * kHalfSteps[strategy], 1);
   layout.smoothing = settings.smoothing;
 
   entry.scanStep = {int(block.width / kScansPerSide[strategy] + 0.5),

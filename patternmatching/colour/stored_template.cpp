@@ -123,6 +123,8 @@ void Exchange(PropertyExchange& exchange, ColorPatternTemplate& learnt, uint32_t
   if (version >= kWithHueFlag) {
     exchange(learnt.usesHue);
     ExchangeZeros(exchange, 12);
+  } else if (exchange.IsLoading()) {
+    learnt.usesHue = hasHue || !hasLuminance;
   }
   if (hasHue) ExchangeShape(exchange, learnt.hue, learnt.whole, kColorTemplateBadHueData);
   if (hasLuminance)
@@ -161,8 +163,9 @@ Status PatternMatching::ExchangeColorPatternTemplate(PropertyExchange& exchange,
     const auto loaded = std::make_shared<ColorPatternTemplate>();
     Exchange(exchange, *loaded, version);
     loaded->Validate();
-    ThrowUnless(loaded->whole.width == image->width && loaded->whole.height == image->height,
-                kColorTemplateBadGeometry);
+    ThrowUnless(
+        image && loaded->whole.width == image->width && loaded->whole.height == image->height,
+        kColorTemplateBadGeometry);
     parts.colorTemplate = loaded;
   });
 }

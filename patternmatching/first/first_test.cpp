@@ -122,17 +122,25 @@ TEST(FirstGeneration, TheHostLearnsAndMatchesWithSetups) {
   EXPECT_EQ(count, 2);
 }
 
-TEST(FirstGeneration, FindsARowOfPartsAlsoUnderTheOldSetting) {
+TEST(FirstGeneration, TheOldSettingFollowsOnlyTwentyCandidates) {
+  constexpr int kPitch = 105, kDecoys = 20;  // every part lies on the coarse grid
+  std::vector<PartPose> parts;
+  for (int i = 0; i <= kDecoys; ++i) parts.push_back({30.0 + kPitch * i, 30, 0});
+  const TestImage tray = TrayOfParts(kPitch * (kDecoys + 1), 61, parts), pattern = Learnt(1);
+  EXPECT_EQ(Find(tray, pattern, 1, kDecoys + 1).size(), kDecoys + 1);
+  // The decoys differ only at samples that the coarse scan leaves out.
+  const ShiftSampleSet set = GetFirstGenerationTemplate(pattern)->shift;
+  for (const auto [x, y] : std::span(set.points).subspan(set.regionCount, set.edgeCount)) {
+    for (int i = 0; i < kDecoys; ++i) WritablePixelsOf<PixelU8>(tray)(x + kPitch * i, y) = 255;
+  }
+  EXPECT_TRUE(AreAt(Find(tray, pattern, 1, 1), {parts.back()}));
+
   const TestFolder folder;
   (folder / "settings").Write("Other=5\nUseLumeno50PMShift=1\r\n");
-  std::vector<PartPose> parts;
-  for (int i = 0; i < 12; ++i) parts.push_back({35.0 + 61 * i, 36, 0});
-  const TestImage tray = TrayOfParts(750, 75, parts, 2), pattern = Learnt(1);
-  EXPECT_EQ(Find(tray, pattern, 1, 12).size(), 12);
   SetSettingsPath((folder / "settings").path);
   EXPECT_EQ(ReadSetting("UseLumeno50PMShift"), 1);
   EXPECT_EQ(ReadSetting("Use"), 0);
-  EXPECT_FALSE(Find(tray, pattern, 1, 12).empty());
+  EXPECT_FALSE(AreAt(Find(tray, pattern, 1, 1), {parts.back()}));
   SetSettingsPath(kSettingsPath);
 }
 

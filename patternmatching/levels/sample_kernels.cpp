@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
+#include "patternmatching/levels/pair_products.h"
 #include "platform/kernels/kernel.h"
 
 namespace PatternMatching {
@@ -27,14 +29,25 @@ KERNEL uint32_t Range(std::span<const uint16_t> values) {
   return greatest - least;
 }
 
-// Both rings are padded with zeros to whole vectors.
-constexpr int kPaddedRing = 64;
-KERNEL void CorrelateRings(const int16_t* twice, const int16_t* ring, int32_t* sums) {
-  for (int shift = 0; shift < kRingSize; ++shift) {
-    uint32_t sum = 0;
-    LANES_ROLLED for (int i = 0; i < kPaddedRing; ++i) sum += uint32_t(twice[shift + i] * ring[i]);
-    sums[shift] = int32_t(sum);
+constexpr int kPaddedRing = 64;  // whole vectors of shifts
+
+// A shift lies in each lane.
+template <int kLanes>
+void CorrelateRings(const int16_t* twice, const int16_t* ring, int32_t* sums) {
+  uint32_t pairs[2 * kPaddedRing] = {};
+  for (int i = 0; i < 2 * kRingSize - 1; ++i)
+    pairs[i] = uint16_t(twice[i]) | uint32_t{uint16_t(twice[i + 1])} << 16;
+  Vector<uint32_t, kLanes> totals[kPaddedRing / kLanes] = {}, cells;
+  for (int i = 0; i < kRingSize; i += 2) {
+    uint32_t weights;
+    std::memcpy(&weights, ring + i, sizeof weights);
+    for (int v = 0; v < kPaddedRing / kLanes; ++v) {
+      std::memcpy(&cells, pairs + i + v * kLanes, sizeof cells);
+      MultiplyPairs(cells, weights);
+      totals[v] += cells;
+    }
   }
+  std::memcpy(sums, totals, sizeof totals);
 }
 
 }  // namespace
@@ -51,15 +64,16 @@ double CenterSamplesU16(std::span<const uint16_t> values, std::span<int16_t> cen
 
 RingShift BestRingShift(std::span<const int16_t> twice, std::span<const int16_t, kRingSize> ring,
                         std::span<const uint16_t> allowed) {
-  int16_t paddedTwice[2 * kPaddedRing] = {}, paddedRing[kPaddedRing] = {};
-  std::copy_n(twice.begin(), 2 * kRingSize - 1, paddedTwice);
-  std::ranges::copy(ring, paddedRing);
-  int32_t sums[kRingSize];
-  CorrelateRings(paddedTwice, paddedRing, sums);
   RingShift best;
-  for (int shift = 0; shift < kRingSize; ++shift) {
-    if (sums[shift] > best.sum && (allowed.empty() || allowed[shift])) best = {shift, sums[shift]};
-  }
+  const auto correlate = [&]<int kLanes>() {
+    int32_t sums[kPaddedRing], largest = INT32_MIN;
+    CorrelateRings<kLanes>(twice.data(), ring.data(), sums);
+    std::fill(sums + kRingSize, sums + kPaddedRing, INT32_MIN);
+    for (size_t i = 0; i < allowed.size(); ++i) sums[i] = allowed[i] ? sums[i] : INT32_MIN;
+    for (const int32_t sum : sums) largest = std::max(largest, sum);
+    best = {int(std::ranges::find(sums, largest) - sums), largest};
+  };
+  WithWidestPairProducts(correlate, kRingSize);
   return best;
 }
 

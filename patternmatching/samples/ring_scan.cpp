@@ -59,10 +59,14 @@ Candidates RingSearch::SearchNeighbourhoods(const Candidates& candidates) const 
   const int reach = ring.gridStep / 2;
   if (reach == 0) return candidates;
   const auto twice = TwiceAround(ring);
+  std::array<std::ptrdiff_t, kRingSize> offsets;
+  std::ranges::transform(ring.points, offsets.begin(), [&](Point_struct point) {
+    return (point.y - ring.centre.y) * window.step + point.x - ring.centre.x;
+  });
   const auto tryPosition = [&](int x, int y, Candidate& best) {
     std::array<uint16_t, kRingSize> greys;
-    std::ranges::transform(ring.points, greys.begin(),
-                           [&](Point_struct point) { return window(x + point.x, y + point.y); });
+    const uint8_t* centre = &window(x + ring.centre.x, y + ring.centre.y);
+    _Pragma("GCC unroll 12") for (int i = 0; i < kRingSize; ++i) greys[i] = centre[offsets[i]];
     if (int(RangeOfU16(greys)) < leastContrast) return;
     std::array<int16_t, kRingSize> centred;
     const uint32_t squares = CentreSamples(greys, centred);
