@@ -160,6 +160,18 @@ TEST(ObjectTracking, ExtendedTrackerCopesWithEdgesAndLines) {
   }
 }
 
+TEST(ObjectTracking, ExtendedTrackerKeepsItsModelWithoutRoomForARectangle) {
+  TestTracker tracker(kExtended);
+  ASSERT_EQ(tracker.Add(Frame({kStill}), kStill.Box()), kSuccess);
+  ASSERT_EQ(tracker.Choose(kExtended, 8, /*iterations=*/0), kSuccess);
+  const std::vector<double> learnt = DataOf(tracker).Object(0).model.background;
+  for (const double x : {0, 1, 2}) {
+    ASSERT_TRUE(ovraObjectTrackingSetInitialObjectPosition(tracker, 0, x, 60, 0));
+    EXPECT_TRUE(tracker.Step(Frame({{{x, 60}}}), 0)[0].found);
+    EXPECT_EQ(DataOf(tracker).Object(0).model.background, learnt) << x;
+  }
+}
+
 TEST_P(BothTrackers, ChoosingTheRunningOneCancelsASwitch) {
   ASSERT_EQ(tracker.Add(Frame({kStill}), kStill.Box()), kSuccess);
   ASSERT_EQ(tracker.Choose(other), kSuccess);
