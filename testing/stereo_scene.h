@@ -36,10 +36,11 @@ struct StereoScene {
   int width = 320, height = 240;
   Calibration::LensPolynomial lens = {.k1 = -0.2, .p1 = 0.001, .p2 = -0.002};
   Pose right = {{0.01, 0.02, -0.008}, {-80, 1, 2}};
+  PointDouble offCentre = {0, 0};  // of the left camera's optical centre, in pixels
 
   double focalLength() const { return width * 600.0 / 640; }
   PointDouble centre(int camera) const {
-    return {width / 2.0 + 3 * camera, height / 2.0 - 2 * camera};
+    return offCentre + PointDouble{width / 2.0 + 3 * camera, height / 2.0 - 2 * camera};
   }
 
   PointDouble See(int camera, Vector3 point) const {

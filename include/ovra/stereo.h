@@ -2,7 +2,8 @@
  *
  *   1. Give one image of each camera a camera model (ovraLearnCameraModel2). The FIRST view of both
  *      must show the grid in the same place, and number its points alike. Lenses that count in
- *      pixels serve too, but with tangential distortion their depths can be off by some percent.
+ *      pixels (ovraLearnCameraModel) serve too, but may take tangential distortion for a shift of
+ *      the centre. That costs millimetres of baseline and percents of depth, at the best scores.
  *   2. Create a session and learn it from these two images, or read it from a file.
  *   3. Match each pair of pictures into a disparity image, and turn that into depths or points.
  *

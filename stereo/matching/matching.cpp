@@ -77,6 +77,13 @@ void FillLeftBand(Plane<T> pixels, int64_t columns, T value) {
   for (int y = 0; y < pixels.height; ++y) std::fill_n(pixels.row(y), columns, value);
 }
 
+// From a copy: filtering in place would move the pixels, whose address the caller may have kept.
+void TakeMedian(GRImage_struct* disparity) {
+  const AutoGRImage raw(disparity);
+  ThrowIfError(CopyImagePixels(disparity, raw));
+  ThrowIfError(NthOrderFilterImpl(raw, nullptr, disparity, 3, 3, /*rank=*/4));
+}
+
 template <class T>
 void ReplaceDisparityMarker(Plane<T> pixels, float invalid) {
   const T stored = Truncated<T>(invalid);
@@ -132,19 +139,18 @@ void ComputeDisparity(const MatchImages& images, const SemiGlobalMatching& metho
   ForDisparityType(images.disparity->type, [&]<class P>(P) {
     const ValueOf<P> marker = kDisparityMarker;
     ThrowIfError(FillImage(images.disparity, &marker));
+    const auto disparity = WritablePixelsOf<P>(images.disparity);
     if (searched) {
       FindCorrespondenceSGBM(PixelsOf<PixelU8>(images.left), PixelsOf<PixelU8>(images.right),
-                             method, WritablePixelsOf<P>(images.disparity), confidence);
+                             method, disparity, confidence);
     }
-    ThrowIfError(NthOrderFilterImpl(images.disparity, nullptr, images.disparity, 3, 3, /*rank=*/4));
-    const auto disparity = WritablePixelsOf<P>(images.disparity);
+    TakeMedian(images.disparity);
     const float invalid = options.invalidDisparity;
     ReplaceDisparityMarker(disparity, invalid);
     if (method.filter->speckleWindowSize >= 0 && method.filter->speckleRange > 0)
       FilterSpeckles(disparity, Rounded<ValueOf<P>>(invalid), *method.filter);
-    if (!images.confidence) return;
-    CostsToConfidence(disparity, invalid, ConfidenceScale(method),
-                      WritablePixelsOf<PixelI16>(images.confidence));
+    if (images.confidence)
+      CostsToConfidence(disparity, invalid, ConfidenceScale(method), confidence);
   });
 }
 

@@ -106,6 +106,15 @@ Rect_struct ValidRegion(const std::array<Extent, 2>& inner, PointDouble centre, 
           length(inner[0], size.x)};
 }
 
+// `atInfinity` is the disparity of what lies that far.
+std::array<double, 16> ReprojectionMatrix(double focal, PointDouble centre, double baseline,
+                                          double atInfinity) {
+  std::array<double, 16> q = {1, 0, 0, -centre.x, 0, 1, 0, -centre.y, 0, 0, 0, focal};
+  q[14] = -1 / baseline;
+  q[15] = atInfinity / baseline;
+  return q;
+}
+
 }  // namespace
 
 void ComputeStereoRectification(StereoCalibrationData& rig) {
@@ -140,22 +149,7 @@ void ComputeStereoRectification(StereoCalibrationData& rig) {
   const double baseline = (right.rotation * rig.T)[axis];
   right.projection[4 * axis + 3] = focal * baseline;
   const PointDouble apart = centres[0] - centres[1];
-  rig.Q = {1,
-           0,
-           0,
-           -centres[0].x,  //
-           0,
-           1,
-           0,
-           -centres[0].y,  //
-           0,
-           0,
-           0,
-           focal,  //
-           0,
-           0,
-           -1 / baseline,
-           (axis == 0 ? apart.x : apart.y) / baseline};
+  rig.Q = ReprojectionMatrix(focal, centres[0], baseline, axis == 0 ? apart.x : apart.y);
 }
 
 }  // namespace Stereo

@@ -23,8 +23,9 @@ TEST(StereoSession, MeasuresAWallInEveryGeometry) {
   const StereoOptions o(32, -1.5);
   for (const auto learn : {ovraLearnCameraModel2, ovraLearnCameraModel}) {
     StereoScene scene = kScene;
-    // A lens in pixels takes tangential terms for a shift of its centre, which costs millimetres.
-    if (learn == ovraLearnCameraModel) scene.lens.p1 = scene.lens.p2 = 0;
+    // A lens in pixels first takes tangential terms for a shift of its centre, and takes that back
+    // only towards the middle of the image. With centres elsewhere T is millimetres off.
+    if (learn == ovraLearnCameraModel) scene.offCentre = {-8, 5};
     const TestImage walls[] = {scene.Wall(0, 800), scene.Wall(1, 800)};
     const TestImage left = scene.Learnt(0, learn), right = scene.Learnt(1, learn);
     for (const uint32_t unrectified : {0, 1}) {
@@ -50,14 +51,32 @@ TEST(StereoSession, MeasuresAWallInEveryGeometry) {
 
 TEST(StereoSession, MeasuresAWallSemiGlobally) {
   const StereoSession session = LearntSession(kScene.Learnt(0), kScene.Learnt(1), {1, 1, 1});
-  const TestImage disparity(OVRA_IMAGE_FLOAT, 0, 0, 1);
+  const TestImage disparity(OVRA_IMAGE_FLOAT, kScene.width, kScene.height, 1);
+  const void* const pixels = disparity->pixels;
   const StereoOptions o(32);
   ASSERT_TRUE(ovraLumeno3DBinocularStereoCorrespondenceUsingSGBM2(
       kScene.Wall(0, 800), kScene.Wall(1, 800), disparity, nullptr, session.get(), 0, 31,
       &o.semiGlobal, &o.filter, 0));
+  EXPECT_EQ(disparity->pixels, pixels) << "a caller may have kept their address";
   const WallFigures wall(session.get(), kScene, disparity, -16, 800);
   EXPECT_GT(wall.covered, 0.7);
   EXPECT_LT(wall.medianError, 0.02);  // the penalties pull towards whole pixels, of which it has 22
+}
+
+TEST(StereoSession, LearnsFromPartsOfCalibratedImages) {
+  const TestImage wholes[] = {kScene.Learnt(0), kScene.Learnt(1)};
+  const TestImage left(OVRA_IMAGE_U8, 160, 120), right(OVRA_IMAGE_U8, 160, 120);
+  ASSERT_TRUE(ovraCopyCalibrationInfo2(left, wholes[0], {50, 20}));
+  ASSERT_TRUE(ovraCopyCalibrationInfo2(right, wholes[1], {10, 30}));
+  StereoCalibrationQuality quality;
+  const StereoSession session = LearntSession(left, right, {}, &quality);
+  EXPECT_GT(std::min(quality.reprojectionScore, quality.epipolarScore), 0.9);
+  const Vector3 point = {30, -20, 700};
+  PointDouble seen[] = {kScene.See(0, point) - PointDouble{50, 20},
+                        kScene.See(1, point) - PointDouble{10, 30}};
+  for (const int i : {0, 1})
+    CameraMapping(session->rig().cameras[i], CameraMapping::kToRectified).Map({seen + i, 1});
+  EXPECT_NEAR(seen[0].y, seen[1].y, 0.1);
 }
 
 TEST(StereoSession, RectifiesAlikeAfterItsFile) {
