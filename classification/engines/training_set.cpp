@@ -9,15 +9,14 @@ bool NameComesFirst(std::string_view a, std::string_view b) {
   return std::ranges::lexicographical_compare(a, b, std::less<int8_t>());
 }
 
-// `sign` is 1 for a sample that joins the class and -1 for one that leaves it.
-void UpdateStatistics(ClassRecord& record, Features features, int sign) {
-  const uint32_t count = record.count + sign;
-  record.mean.resize(count > 0 ? features.size() : 0);
-  record.meanOfSquares.resize(record.mean.size());
-  for (size_t i = 0; i < record.mean.size(); ++i) {
+void AddToStatistics(ClassRecord& record, Features features) {
+  const uint32_t count = record.count + 1;
+  record.mean.resize(features.size());
+  record.meanOfSquares.resize(features.size());
+  for (size_t i = 0; i < features.size(); ++i) {
     const double x = features[i];
-    record.mean[i] = (record.mean[i] * record.count + sign * x) / count;
-    record.meanOfSquares[i] = (record.meanOfSquares[i] * record.count + sign * (x * x)) / count;
+    record.mean[i] = (record.mean[i] * record.count + x) / count;
+    record.meanOfSquares[i] = (record.meanOfSquares[i] * record.count + x * x) / count;
   }
   record.count = count;
 }
@@ -68,7 +67,7 @@ void TrainingSet::AppendSample(Features features, std::string_view className, St
   const uint32_t classIndex = FindOrInsertClass(className);
   samples_.push_back({classIndex, {features.begin(), features.end()}, std::move(image)});
   try {
-    UpdateStatistics(classes_[classIndex], features, 1);
+    AddToStatistics(classes_[classIndex], features);
   } catch (...) {
     samples_.pop_back();
     throw;
@@ -76,20 +75,21 @@ void TrainingSet::AppendSample(Features features, std::string_view className, St
 }
 
 void TrainingSet::EraseSamples(size_t first, size_t end) {
-  for (size_t i = first; i < end; ++i)
-    UpdateStatistics(classes_[samples_[i].classIndex], samples_[i].features, -1);
+  const std::set<uint32_t> changed = ClassesOfSamples(first, end);
   samples_.erase(samples_.begin() + first, samples_.begin() + end);
+  for (const uint32_t classIndex : changed) RebuildStatistics(classIndex);
 }
 
-void TrainingSet::MoveSample(size_t index, std::string_view className) {
+void TrainingSet::MoveSamples(size_t first, size_t end, std::string_view className) {
+  if (first == end) return;
   const uint32_t target = FindOrInsertClass(className);
-  SampleRecord& sample = samples_[index];
-  // Nothing may fail once the sample has left its class.
-  classes_[target].mean.reserve(sample.features.size());
-  classes_[target].meanOfSquares.reserve(sample.features.size());
-  UpdateStatistics(classes_[sample.classIndex], sample.features, -1);
-  UpdateStatistics(classes_[target], sample.features, 1);
-  sample.classIndex = target;
+  std::set<uint32_t> changed = ClassesOfSamples(first, end);
+  changed.insert(target);
+  // Nothing may fail once the samples have left their class.
+  classes_[target].mean.reserve(featureCount());
+  classes_[target].meanOfSquares.reserve(featureCount());
+  for (size_t i = first; i < end; ++i) samples_[i].classIndex = target;
+  for (const uint32_t classIndex : changed) RebuildStatistics(classIndex);
 }
 
 void TrainingSet::ClearTables() {
@@ -106,6 +106,24 @@ void TrainingSet::RenameClasses(std::span<ClassRenaming> renamings) {
   std::ranges::sort(classes_, NameComesFirst, &ClassRecord::name);
   for (ClassRenaming& renaming : renamings) renaming.newIndex = *FindClass(renaming.to);
   for (SampleRecord& sample : samples_) sample.classIndex = renamings[sample.classIndex].newIndex;
+}
+
+std::set<uint32_t> TrainingSet::ClassesOfSamples(size_t first, size_t end) const {
+  std::set<uint32_t> indices;
+  for (size_t i = first; i < end; ++i) indices.insert(samples_[i].classIndex);
+  return indices;
+}
+
+// As reading a file does it. Taking a wild sample out of a mean would not bring back the digits
+// that it had swallowed.
+void TrainingSet::RebuildStatistics(uint32_t classIndex) {
+  ClassRecord& record = classes_[classIndex];
+  record.count = 0;
+  record.mean.clear();
+  record.meanOfSquares.clear();
+  for (const SampleRecord& sample : samples_) {
+    if (sample.classIndex == classIndex) AddToStatistics(record, sample.features);
+  }
 }
 
 uint32_t TrainingSet::FindOrInsertClass(std::string_view name) {

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -70,13 +71,15 @@ class TrainingSet {
  protected:
   void AppendSample(Features features, std::string_view className, StoredImage image);
   void EraseSamples(size_t first, size_t end);
-  void MoveSample(size_t index, std::string_view className);
+  void MoveSamples(size_t first, size_t end, std::string_view className);
   void ClearTables();
   void DropSampleImages();
   // Takes an entry for each class, with new names that all differ, and fills in the new indices.
   void RenameClasses(std::span<ClassRenaming> renamings);
 
  private:
+  std::set<uint32_t> ClassesOfSamples(size_t first, size_t end) const;
+  void RebuildStatistics(uint32_t classIndex);
   uint32_t FindOrInsertClass(std::string_view name);
 
   SessionType type_;

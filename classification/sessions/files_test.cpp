@@ -76,6 +76,19 @@ TEST(ClassifierFile, EveryEngineAnswersTheSameAfterARoundTrip) {
   }
 }
 
+TEST(ClassifierFile, AWildSampleLeavesNoTraceInItsClass) {
+  const TestFolder folder;
+  const OwnedSession session = CustomSessionOf(Clouds({"a", "b"}, 20, 2));
+  for (const char* label : {"a", "b"}) AddVector(session.get(), {label, {1e18, 0, 0}});
+  ovraDeleteClassifierSample(session.get(), 21);
+  ovraRelabelClassifierSample(session.get(), 20, "wild");
+  ovraRelabelClassifierSample(session.get(), 0, "b");
+  EXPECT_NEAR(TrainNeighbours(session, {OVRA_NEAREST_CLASS_MEAN, 2, 3})->classDistances[0][1], 4,
+              1);
+  ovraWriteClassifierFile(session.get(), folder / "f", OVRA_CLASSIFIER_WRITE_ALL, nullptr);
+  EXPECT_EQ(Answers(Read(folder / "f")), Answers(session));
+}
+
 TEST(ClassifierFile, HasItsFixedLayout) {
   const OwnedSession session = CustomSessionOf({{"B", {2}}, {"A", {-2}}});
   TrainNeighbours(session, {0, 2, 5});

@@ -68,8 +68,7 @@ size_t ParticleSession::PrescribedFeatureCount() const { return kFeatureCount; }
 
 Binarization ParticleSession::Binarize(const GRImage_struct* source, GRImage_struct* destination,
                                        const ROI_struct* roi) const {
-  return Classification::Binarize(binarization_, streamVersion_ >= kDarkObjectsVersion, source,
-                                  destination, roi);
+  return Classification::Binarize(binarization_, methodSeesPolarity_, source, destination, roi);
 }
 
 std::vector<double> ParticleSession::ExtractFeatures(const GRImage_struct* image,
@@ -108,6 +107,8 @@ void ParticleSession::ExchangeKind(PropertyExchange& exchange) {
   } else {
     binarization_.ExchangeFlat(exchange);
   }
+  methodSeesPolarity_ = exchange.IsVersionAtLeast(kDarkObjectsVersion) ||
+                        binarization_.thresholdMethod != OVRA_PARTICLE_THRESHOLD_AUTOMATIC;
 }
 
 }  // namespace Classification

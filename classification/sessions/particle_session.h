@@ -35,6 +35,7 @@ class ParticleSession final : public SessionOfKind<ParticleSession, SessionType:
 
   ParticleFeatureWeights_struct weights_{};
   ParticleBinarizationOptions binarization_;
+  bool methodSeesPolarity_ = true;  // not with the automatic threshold of an older file
 };
 
 }  // namespace Classification

@@ -124,6 +124,24 @@ TEST(ParticleClassifier, KeepsItsOptionsAndAnswersInAFile) {
   }
 }
 
+TEST(ParticleClassifier, OnlyAnOlderAutomaticThresholdIgnoresThePolarity) {
+  const TestImage image = SilhouetteImage(2, 48, 1, 0, 1), seen(OVRA_IMAGE_U8, 0, 0, 1);
+  const auto threshold = [&](const ParticleSession& session) {
+    return session.Binarize(image, seen, nullptr).range.maximum;
+  };
+  const ParticleAutoThresholdOptions_struct dark{3, 1, 0, 255};
+  ParticleSession fresh, stored, older;
+  std::vector<uint8_t> record = Lumeno::SaveToBytes(stored);
+  fresh.Set(dark);
+  stored.Set(dark);
+  EXPECT_EQ(threshold(stored), threshold(fresh));
+
+  constexpr size_t kFlatBytes = 29;  // which begin with the method and the polarity
+  std::memcpy(&record[record.size() - kFlatBytes], &dark, 2 * sizeof(uint32_t));
+  Lumeno::LoadFromBytes(record, older);
+  EXPECT_NE(threshold(older), threshold(fresh));
+}
+
 TEST(ParticleClassifier, ARefusedRecordChangesNothing) {
   const OwnedSession session = ParticleSessionWith(kAutomatic);
   const TestImage image = SilhouetteImage(0, 48, 1, 0, 1);

@@ -74,7 +74,7 @@ void Session::DeleteSample(uint32_t index) {
 
 void Session::RelabelSample(uint32_t index, std::string_view className) {
   const auto [first, end] = SamplesToEdit(index);
-  for (size_t i = first; i < end; ++i) MoveSample(i, className);
+  MoveSamples(first, end, className);
   if (!sampleImages_.empty()) sampleImages_[index].className = className;
 }
 

@@ -94,8 +94,6 @@ class Session : public TrainingSet {
   void ExchangeBase(PropertyExchange& exchange);
 
   std::vector<SampleImageEntry> sampleImages_;
-  int32_t streamVersion_ =
-      kDarkObjectsVersion;  // of the form in which it was last stored or loaded
 
  private:
   void CheckFeatures(Features features) const;

@@ -78,9 +78,9 @@ void Session::ExchangeEngine(PropertyExchange& exchange) {
 }
 
 void Session::ExchangeBase(PropertyExchange& exchange) {
-  streamVersion_ =
+  const int32_t version =
       exchange.IsVersionBelow(kDarkObjectsVersion) ? kFirstVersion : kDarkObjectsVersion;
-  const PropertyExchangeVersionScope scope(exchange, streamVersion_, kClassifierDataTooNew);
+  const PropertyExchangeVersionScope scope(exchange, version, kClassifierDataTooNew);
   exchange(description);
   ExchangeRecords(exchange, ranges, [&](FeatureRange& range) { ExchangeRange(exchange, range); });
   ExchangeSamples(exchange);

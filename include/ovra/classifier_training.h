@@ -63,8 +63,9 @@ typedef struct SVMModelOptions_struct {
   double tolerance;   /* of the solver */
   /* Training fails when a pair of classes needs this many steps; 1 to 2^31 - 1. */
   uint32_t iterationSetting;
-  /* 0 to 1, neither of which gives a model: about the share of the samples that may lie within or
-   * beyond the margin. For a pair of classes, keep it below twice the smaller one's share. */
+  /* Above 0 and at most 1, for one class below 1: about the share of the samples that may lie
+   * within or beyond the margin. For a pair of classes, keep it below twice the smaller one's
+   * share; a larger one need not be refused, but gives a poor model. */
   double nu;
   uint32_t solverFlag; /* 1: settled samples are set aside for a while, which is faster; or 0 */
   double cost;

@@ -3,7 +3,8 @@
  * Such a session thresholds the region of a grey image and describes its largest particle by eight
  * measures of shape that do not depend on place, angle, size or mirroring. A region that shows no
  * particle, or nothing else, has no features. Setting any option discards the training; samples
- * keep the features that they came with. */
+ * keep the features that they came with. No threshold reaches above 255 but the local one, so bring
+ * deeper images to 8 bits first. */
 #pragma once
 
 #include "ovra/classification.h"
@@ -22,7 +23,8 @@ typedef struct ParticleManualThreshold_struct {
 } ParticleManualThreshold_struct;
 
 /* The threshold is that of the pixels in the region, but of the whole image when the region is one
- * upright rectangle. At first {0, 0, 0, 255}. */
+ * upright rectangle. At first {0, 0, 0, 255}. A session that is read from a file of an older
+ * version with this threshold works it out as for bright particles, until it is written. */
 typedef struct ParticleAutoThresholdOptions_struct {
   uint32_t method; /* AutoThresholdMethod_enum */
   /* 0: particles reach from the threshold, at least `minimum`, to 255.

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "classification/engines/svm/model.h"
 #include "classification/engines/svm/solver.h"
 #include "testing/checks.h"
 #include "testing/classifiers.h"
@@ -101,6 +102,15 @@ TEST(SVM, OneClassRejectsWhatLiesOutside) {
   EXPECT_STREQ(far->classScores[0].className, "good");
   EXPECT_FLOAT_EQ(far->secondScore, 1000);
   EXPECT_LT(ClassifyVector(session, {2, 1.5, 1})->secondScore, 1000);
+}
+
+TEST(SVM, ATextureFeatureThatNeverVariedIsNeutral) {
+  TrainingSet set(SessionType::kTextureDefect);
+  set.featureMeans = {4, 4, 4};
+  set.featureDeviations = {2, 0, 0};
+  double normalised[3];
+  FeatureNormaliser(set).Apply(std::vector{10.0, 4.0, 10.0}, normalised);
+  EXPECT_THAT(normalised, testing::ElementsAre(1, 0.5, 0.5));
 }
 
 TEST(SVM, ARefusedTrainingChangesNothing) {
