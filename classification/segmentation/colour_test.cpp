@@ -150,6 +150,7 @@ TEST(ColourSession, ComparesTheBinsThatTellItsClassesApart) {
 
 TEST(ColourSession, AnswersAlikeAfterEditsAndFiles) {
   const TestFolder folder;
+  const TestFile file = folder / "colour.clf";
   for (const bool machine : {false, true}) {
     const OwnedSession session = NewColourSession(), copy = NewColourSession();
     ColorClassifierOptions_struct options{3, 1, 1};
@@ -169,9 +170,10 @@ TEST(ColourSession, AnswersAlikeAfterEditsAndFiles) {
     EXPECT_EQ(std::get<0>(expected), "red");
     EXPECT_FALSE(TrainNeighbours(session, {OVRA_K_NEAREST_SAMPLES, OVRA_METRIC_MAXIMUM, 99}));
     for (const uint32_t mode : {OVRA_CLASSIFIER_WRITE_ALL, OVRA_CLASSIFIER_WRITE_CLASSIFY_ONLY}) {
-      ASSERT_TRUE(ovraWriteClassifierFile(session.get(), folder / "c.clf", mode, nullptr));
-      ASSERT_TRUE(
-          ovraReadClassifierFile(copy.get(), folder / "c.clf", 0, nullptr, nullptr, nullptr));
+      ASSERT_TRUE(ovraWriteClassifierFile(session.get(), file, mode, nullptr));
+      ASSERT_TRUE(ovraReadClassifierFile(copy.get(), file, 0, nullptr, nullptr, nullptr));
+      file.Write(file.Content().substr(0, file.Content().size() / 2));
+      EXPECT_FALSE(ovraReadClassifierFile(copy.get(), file, 0, nullptr, nullptr, nullptr));
       EXPECT_EQ(answer(copy), expected);
     }
     ASSERT_TRUE(ovraGetColorClassifierOptions(copy.get(), &(options = {})));
@@ -191,6 +193,13 @@ TEST(SegmentationThreads, LabelsTheSceneAndRefinesItsBoundaries) {
   EXPECT_NEAR(refined.WrongPixels(), pixels.WrongPixels(), 10);
   EXPECT_EQ(hasty.Probes(), (std::array{1, 2, 3}));
   EXPECT_EQ(blind.found, (Labels{{"blue", 1}}));
+
+  for (const int count : {1, 4}) {
+    const ScopedCores cores(count);
+    Segmentation again{pixels.options};
+    ASSERT_EQ(again.Run(session), kSuccess);
+    EXPECT_TRUE(SamePixels(again.image, pixels.image));
+  }
 }
 
 TEST(Segmentation, FiltersRegionsByClassAndArea) {

@@ -18,6 +18,9 @@ namespace {
 // In pixels, with the proportions of the features.
 using Histogram = std::array<double, kColourFeatureCount>;
 
+// Moving this many bytes takes about as long as classifying a window among a few samples.
+constexpr size_t kWindowCost = 8 * sizeof(Histogram);
+
 KERNEL void Weigh(const ColourCounts& counts, double scale, Histogram& out) {
   for (uint32_t bin = 0; bin < kFirstLuminanceBin; ++bin) out[bin] = scale * int32_t(counts[bin]);
   for (uint32_t bin = kFirstLuminanceBin; bin < kColourFeatureCount; ++bin)
@@ -175,20 +178,25 @@ void WindowClasses::ClassifyGrid() {
   const std::vector<int> xs = GridPoints(area_.left, area_.right, step);
   const std::vector<int> ys = GridPoints(area_.top, area_.bottom, step);
   const Plane<uint16_t> numbers = WritablePixelsOf<PixelU16>(numbers_);
-  Neighbours neighbours(session_, settings_, xs.size());
-  Window window(*this);
-  for (size_t row = 0; row < ys.size(); ++row) {
-    for (size_t column = 0; column < xs.size(); ++column) {
-      window.CentreOn(xs[column], ys[row]);
-      GridPoint& point = neighbours.At(column, row);
-      Weigh(window.counts(), 1, point.histogram);
-      const GridPoint* similar = neighbours.Similar(column, row);
-      point.number = similar ? similar->number : window.Classify();
-      const int left = xs[column] - step / 2, top = ys[row] - step / 2;
-      const auto block = PartOf(numbers, Intersection(area_, {left, top, left + step, top + step}));
-      for (int y = 0; y < block.height; ++y) std::ranges::fill(block.line(y), point.number);
+  const auto classifyRows = [&](size_t begin, size_t end) {
+    Neighbours neighbours(session_, settings_, xs.size());
+    Window window(*this);
+    for (size_t row = begin; row < end; ++row) {
+      for (size_t column = 0; column < xs.size(); ++column) {
+        window.CentreOn(xs[column], ys[row]);
+        GridPoint& point = neighbours.At(column, row);
+        Weigh(window.counts(), 1, point.histogram);
+        const GridPoint* similar = neighbours.Similar(column, row);
+        point.number = similar ? similar->number : window.Classify();
+        const int x = xs[column] - step / 2, y = ys[row] - step / 2;
+        const auto block = PartOf(numbers, Intersection(area_, {x, y, x + step, y + step}));
+        for (int i = 0; i < block.height; ++i) std::ranges::fill(block.line(i), point.number);
+      }
     }
-  }
+  };
+  // A row that takes over classes needs the row above it.
+  if (settings_.maxDistance > 0) return classifyRows(0, ys.size());
+  ParallelRows(int(ys.size()), xs.size() * kWindowCost, classifyRows);
 }
 
 void WindowClasses::RefineBoundaries(const GRImage_struct* mask) {

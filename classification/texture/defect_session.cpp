@@ -95,12 +95,14 @@ void TextureDefectSession::AddSample(const GRImage_struct* image, const ROI_stru
 
 void TextureDefectSession::RefreshSamples() {
   if (!stale_) return;
-  // All are cut first, as the new options may fail on any of them.
+  // Whatever may be refused comes before the samples are cleared.
   const std::vector<SampleImageEntry> entries = sampleImages_;
   TextureOptions options = options_;
   std::vector<std::vector<double>> features;
-  for (const SampleImageEntry& entry : entries)
+  for (const SampleImageEntry& entry : entries) {
+    ThrowUnless(!entry.className.empty(), kBadLabel);
     features.push_back(CutIntoWindows(entry.image, options));
+  }
   ClearSamples();
   for (size_t i = 0; i < entries.size(); ++i)
     AddWindows(features[i], options, entries[i].image, entries[i].className);

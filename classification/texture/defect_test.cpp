@@ -163,8 +163,21 @@ TEST(TextureDefect, CutsItsImagesAnewAfterAChangeOfOptionsOrAMerge) {
 
   for (const uint32_t mode : {OVRA_CLASSIFIER_WRITE_ALL, OVRA_CLASSIFIER_WRITE_CLASSIFY_ONLY}) {
     ASSERT_TRUE(ovraWriteClassifierFile(session.get(), file, mode, nullptr));
-    EXPECT_TRUE(SamePixels(MapOf(read(NewTextureSession(), 0), 0, 3), expected));
+    const OwnedSession copy = read(NewTextureSession(), 0);
+    file.Write(file.Content().substr(0, file.Content().size() / 2));
+    EXPECT_FALSE(ovraReadClassifierFile(copy.get(), file, 0, nullptr, nullptr, nullptr));
+    EXPECT_TRUE(SamePixels(MapOf(copy, 0, 3), expected));
   }
+}
+
+TEST(TextureDefect, KeepsItsImagesWhenOneHasLostItsName) {
+  const OwnedSession session = GoodAndBad();
+  ASSERT_TRUE(ovraRelabelClassifierSample(session.get(), 0, ""));
+  ASSERT_EQ(SetOptions(session, {12, 12, 0}), kSuccess);
+  EXPECT_EQ(Add(session, Surface({}, 4), "texture"), kBadLabel);
+  ASSERT_TRUE(ovraRelabelClassifierSample(session.get(), 0, "texture"));
+  ASSERT_TRUE(TrainNeighbours(session));
+  EXPECT_EQ(WrongPixels(MapOf(session), 12), 0);
 }
 
 TEST(TextureDefect, ReportsItsBandsWithinTheCallersBuffer) {

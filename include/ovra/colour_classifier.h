@@ -64,8 +64,9 @@ typedef struct ColorSegmentationReport_struct {
  * those between its outline and its bounds are 0 or, when there are unknown pixels, like those.
  *
  * Both settings run from 0 to 1000. A window that differs by less than `maxDistance` from a
- * neighbour takes its class unseen, which pays on even surfaces and with many samples; such a class
- * can creep across a soft boundary, and 0 classifies all windows. One whose identification score is
+ * neighbour takes its class unseen. That keeps the work on one core and pays only on even surfaces
+ * with many samples, and such a class can creep across a soft boundary; 0 classifies all windows,
+ * on all cores. One whose identification score is
  * below `minimumScore` is unknown, and so is one of a class named "Unknown". The report goes to
  * ovraDispose. */
 OVRA_API ColorSegmentationReport_struct* ovraSupervisedColorSegmentation(
