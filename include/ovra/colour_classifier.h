@@ -66,9 +66,8 @@ typedef struct ColorSegmentationReport_struct {
  * Both settings run from 0 to 1000. A window that differs by less than `maxDistance` from a
  * neighbour takes its class unseen. That keeps the work on one core and pays only on even surfaces
  * with many samples, and such a class can creep across a soft boundary; 0 classifies all windows,
- * on all cores. One whose identification score is
- * below `minimumScore` is unknown, and so is one of a class named "Unknown". The report goes to
- * ovraDispose. */
+ * on all cores. One whose identification score is below `minimumScore` is unknown, and so is one of
+ * a class named "Unknown". The report goes to ovraDispose. */
 OVRA_API ColorSegmentationReport_struct* ovraSupervisedColorSegmentation(
     const ClassificationSessionHandle* session, GRImage_struct* labelImage,
     const GRImage_struct* source, const ROI_struct* roi,
