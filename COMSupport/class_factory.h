@@ -24,3 +24,4 @@ HRESULT RegisterClassFactories(std::span<const ComClass> classes, bool registeri
 
 // The library's own classes: called when it is loaded and unloaded.
 HRESULT RegisterExtraInfoClassFactories(bool registering);
+HRESULT RegisterOCRSessionClassFactory(bool registering);

@@ -1,5 +1,3 @@
-#include <initializer_list>
-
 #include "COMSupport/class_factory.h"
 #include "calibration/storage/extra_info.h"
 #include "classification/sessions/extra_info.h"
@@ -18,35 +16,36 @@
 #include "tracking/session/storage.h"
 
 HRESULT RegisterExtraInfoClassFactories(bool registering) {
-  // A line `ClassOf<T>(),` for each class that is read from files or cloned with an image.
-  const std::initializer_list<ComClass> classes = {
-      ClassOf<CalibrationExtraInfo>(),
-      ClassOf<CalibrationExtraInfo2>(),
-      ClassOf<FlatFieldCorrectionExtraInfo>(),
-      ClassOf<ScoreMapExtraInfo>(),
-      ClassOf<Classification::ClassificationExtraInfo>(),
-      ClassOf<Classification::SessionComponentOf<Classification::SessionType::kParticle>>(),
-      ClassOf<Classification::SessionComponentOf<Classification::SessionType::kColor>>(),
-      ClassOf<Classification::SessionComponentOf<Classification::SessionType::kCustom>>(),
-      ClassOf<Classification::SessionComponentOf<Classification::SessionType::kTextureDefect>>(),
-      ClassOf<AIMGradingExtraInfo>(),
-      ClassOf<DataMatrixGradingExtraInfo>(),
-      ClassOf<PatternMatching::PatternMatchingExtraInfo>(),
-      ClassOf<PMParameters::PMParametersExtraInfo>(),
+  using Classification::SessionComponentOf;
+  using enum Classification::SessionType;
+  // Each class that is read from files or cloned with an image.
+  static constexpr ComClass kClasses[] = {
       ClassOf<Inspection::InspectionExtraInfo>(),
-      ClassOf<GeometricMatching::ContourExtraInfo>(),
-      ClassOf<GeometricMatching::GHT::GHTExtraInfo>(),
+      ClassOf<Classification::ClassificationExtraInfo>(),
+      ClassOf<SessionComponentOf<kParticle>>(),
+      ClassOf<SessionComponentOf<kCustom>>(),
+      ClassOf<SessionComponentOf<kColor>>(),
       ClassOf<GeometricMatching::MultipleTemplateExtraInfo>(),
-      ClassOf<BrowserExtraInfo>(),
-      ClassOf<Ocr::COCRSessionExtraInfo>(),
+      ClassOf<GeometricMatching::GHT::GHTExtraInfo>(),
+      ClassOf<SessionComponentOf<kTextureDefect>>(),
+      ClassOf<GeometricMatching::ContourExtraInfo>(),
       ClassOf<Stereo::BinocularStereoExtraInfo>(),
       ClassOf<Stereo::BinocularStereoSession>(),
       ClassOf<Tracking::ObjectTrackingExtraInfo>(),
       ClassOf<FlatFieldCorrectionExtraInfo>(),
       ClassOf<ScoreMapExtraInfo>(),
+      ClassOf<PMParameters::PMParametersExtraInfo>(),
+      ClassOf<BrowserExtraInfo>(),
+      ClassOf<PatternMatching::PatternMatchingExtraInfo>(),
+      ClassOf<CalibrationExtraInfo>(),
+      ClassOf<CalibrationExtraInfo2>(),
       ClassOf<AIMGradingExtraInfo>(),
       ClassOf<DataMatrixGradingExtraInfo>(),
-      ClassOf<GeometricMatching::ContourExtraInfo>(),
   };
-  return RegisterClassFactories(classes, registering);
+  return RegisterClassFactories(kClasses, registering);
+}
+
+HRESULT RegisterOCRSessionClassFactory(bool registering) {
+  static constexpr ComClass kClasses[] = {ClassOf<Ocr::COCRSessionExtraInfo>()};
+  return RegisterClassFactories(kClasses, registering);
 }

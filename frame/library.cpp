@@ -10,9 +10,13 @@ namespace {
 // All that it touches is built at first use and never destroyed, so its place among the static
 // objects does not matter. A failed registration does not keep the library from loading.
 const struct Library {
-  Library() { RegisterExtraInfoClassFactories(/*registering=*/true); }
+  Library() {
+    RegisterExtraInfoClassFactories(/*registering=*/true);
+    RegisterOCRSessionClassFactory(/*registering=*/true);
+  }
   ~Library() {
     ClearFFTPlanCache();
+    RegisterOCRSessionClassFactory(/*registering=*/false);
     RegisterExtraInfoClassFactories(/*registering=*/false);
   }
 } library;

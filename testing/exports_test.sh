@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# The library exports exactly what include/ declares, and only names of the agreed interface.
+# The library exports exactly what include/ declares, which is the whole agreed interface.
 set -euo pipefail
 export LC_ALL=C
 library=$(realpath "$1")
@@ -15,5 +15,5 @@ complain() { [ -z "$2" ] || { echo "$1:" $2; status=1; }; }
 complain "exported but not declared" "$(comm -23 <(echo "$exported") <(echo "$declared"))"
 complain "declared but not exported" "$(comm -13 <(echo "$exported") <(echo "$declared"))"
 complain "not in testing/interface.txt" "$(comm -23 <(echo "$exported") <(echo "$agreed"))"
-echo "$(wc -l <<<"$exported") of $(wc -l <<<"$agreed") functions of the interface are built"
+complain "agreed but not exported" "$(comm -13 <(echo "$exported") <(echo "$agreed"))"
 exit $status
