@@ -1,10 +1,9 @@
 /* Keypoints: finding a flat, textured object in another picture, at any rotation.
  *
- *   KeypointReport_struct* found = ovraFastDetection(image, NULL, 30, 1);
- *   FeatureDescriptionReport_struct* set =
- *       ovraFeatureDescription(image, found->keypoints, found->numKeypoints,
- * OVRA_DESCRIPTOR_FREAK); FeatureMatchReport_struct* pairs = ovraFeatureMatching(setOfTheObject,
- * set, 100, 3);
+ *   found = ovraFastDetection(image, NULL, 30, 1);
+ *   set = ovraFeatureDescription(image, found->keypoints, found->numKeypoints,
+ *                                OVRA_DESCRIPTOR_FREAK);
+ *   pairs = ovraFeatureMatching(setOfTheObject, set, 100, 3);
  *
  * Images are U8, I16 or U16. Descriptors have no scale: the object must appear at about the same
  * size in both pictures. Each report goes to ovraDispose, with all that it points to. */
@@ -105,8 +104,9 @@ typedef struct FeatureMatchReport_struct {
  * one perspective mapping explains: both coordinates differ by less than `tolerance`, in pixels of
  * the first set. 3 works, and 0 or less stands for it. The same input gives the same result.
  *
- * If fewer than five, or fewer than a fifth of the candidates agree, or all lie on one line, there
- * is no match: the result is NULL, and ovraGetLastError gives 0. */
+ * Unless 4 + candidates / 5 of them agree, and not all on one line, there is no match: the result
+ * is NULL, and ovraGetLastError gives 0. Unrelated pictures can still give a handful of matches, so
+ * ask for a dozen or more before taking the object as found. */
 OVRA_API FeatureMatchReport_struct* ovraFeatureMatching(const FeatureDescriptionReport_struct* set1,
                                                         const FeatureDescriptionReport_struct* set2,
                                                         double distanceLimit, double tolerance);

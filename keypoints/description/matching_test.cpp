@@ -101,6 +101,12 @@ TEST(Matching, NoMatchIsNoError) {
     EXPECT_FALSE(report);
     EXPECT_EQ(FailedFunction(), "");
   };
+  for (const int count : {19, 24, 29}) {
+    auto [first, second] = MadeUpPairs(count, 0);
+    for (PointFloat& p : first.keypoints) p = {p.x / 4, p.y / 4};
+    std::ranges::reverse(second.keypoints);
+    expectNone(Match(first, second));
+  }
   auto [first, second] = MadeUpPairs(50, 50);
   expectNone(Match(first, second));
   expectNone(Match(first, first, 100, NAN));

@@ -127,7 +127,8 @@ Verification VerifyPairs(std::span<const PointDouble> first, std::span<const Poi
                          double tolerance) {
   const Pairs pairs{first, second, tolerance < DBL_EPSILON ? kDefaultTolerance : tolerance};
   Consensus best = BestConsensus(pairs);
-  if (best.agreeing.size() >= std::max(kSampleSize + 1, first.size() / 5))
+  // Any four pairs agree, and among a few dozen wrong ones some four find a fifth by chance.
+  if (best.agreeing.size() >= kSampleSize + first.size() / 5)
     return {std::move(best.agreeing), best.mapping.G};
   PerspectiveMapping ofAll{kIdentityTransform, kIdentityTransform};
   (void)EstimateProjectionFromPointPairs(first, second, ofAll);
