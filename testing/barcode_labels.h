@@ -113,9 +113,7 @@ inline std::string WholeText(const auto& result) {
                    result.secondCharacter);
 }
 
-inline bool IsTrusted(const BarcodeResult2& result) {
-  return result.confidence == 1000 || result.type & (OVRA_BARCODE_CODE93 | OVRA_BARCODE_CODE128);
-}
+inline bool IsTrusted(const BarcodeResult2& result) { return result.confidence == 1000; }
 
 inline CallerResult<BarcodeResultList> FindLabels(
     const GRImage_struct* image, const std::vector<uint32_t>& types, int maxCount = 1,

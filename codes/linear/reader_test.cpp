@@ -63,6 +63,18 @@ TEST(ReadBarcode2, ListsEachLabelOfASheetOnceFromTheTop) {
   }
 }
 
+TEST(ReadBarcode2, ReadsUpToTheBorderOfTheImage) {
+  // A label that begins among the unlabelled cells, and grey paper in an image too low to search.
+  const std::pair<uint32_t, SymbolScene> cases[] = {
+      {OVRA_BARCODE_EAN13,
+       {.moduleSize = 3, .rowHeight = 40, .width = 2048, .height = 240, .offset = {-850, 0}}},
+      {OVRA_BARCODE_PHARMACODE, {.moduleSize = 3, .rowHeight = 30, .paper = 160, .height = 40}}};
+  for (const auto& [type, scene] : cases) {
+    const Label label = LabelOf(KindOf(type), type == OVRA_BARCODE_EAN13 ? "412345678901" : "2345");
+    EXPECT_EQ(Texts(FindLabels(Picture(label, scene), {type})), std::vector{label.text});
+  }
+}
+
 TEST(ReadBarcode2, AGuessGivesWayToASureReading) {
   const TestImage image = GeneratedImage<PixelU8>(500, 360, [](int, int) { return 215; });
   std::vector<double> stripes(79);

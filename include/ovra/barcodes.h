@@ -1,11 +1,15 @@
 /* Finding, reading and grading linear barcodes of dark bars, in images of any type but complex.
  *
- * CONFIDENCE. 1000 means that every bar and space had the width that its character asks for. Any
- * bars resemble some character, so a reading below 1000 is to be trusted only for Code 128 and
- * Code 93, whose checks are strong; of any other symbology it is a guess, and pictures without a
- * code give such guesses. Even those two pass their checks by chance in a busy picture, at up to
- * about 750. Pharmacode has no check at all: any 2 to 16 bars read at 1000, so ask for it alone,
- * and only where there is one.
+ * CONFIDENCE. 1000 means that every bar and space had the width that its character asks for. Trust
+ * no reading below it: any bars resemble some character, and pictures without a code give such
+ * guesses. The checks of Code 128 and Code 93 are strong, so their guess is mostly right where such
+ * a label is known to be; but among the many scans of a busy picture one may pass by chance (for
+ * Code 128 in one photograph of ten), at confidences that reach beyond 800.
+ *
+ * Without a strong check even 1000 is no proof. Interleaved 2 of 5 and Codabar can be read from a
+ * part of a label or from other bars (use `validate`, or test the length), and an MSI of zeros from
+ * even stripes. Any 2 to 16 bars are a Pharmacode, so ask for it alone, and only where there is
+ * one.
  *
  * `validate`, if not 0, takes the last character of a Codabar, Code 39 or Interleaved 2 of 5 as a
  * check character, which is verified and left out of the text. The checks of the others always are.
@@ -57,7 +61,8 @@ OVRA_API BarcodeResult* ovraReadBarcode(const GRImage_struct* image, uint32_t ty
 /* There are no defaults; {9, 30, 8, 0} suits 8-bit images. */
 typedef struct BarcodeReadOptions {
   /* Labels are sought in cells of this many pixels and one more, but of no more than a 256th of the
-   * image's longer side, and of 2 to 10. Lower it for labels that are less than 20 cells high. */
+   * image's longer side, and of 2 to 10. Labels less than about 15 cells high may be missed, as may
+   * those within 12 cells of the border: for small labels in a large image take 3. */
   int32_t cellSizeLimit;
   int32_t edgeThreshold;   /* the least strength of a bar's edge, in grey levels */
   int32_t minimumBarCount; /* lower it for a Pharmacode of fewer bars */
@@ -89,7 +94,7 @@ typedef struct BarcodeResultList {
  * A region that is narrower or lower than 25 cells, or such an image, holds one label at most.
  * Of two `types` that read a label equally well the earlier counts; a value that is no
  * BarcodeType_enum reads nothing. A label is scanned at 1024 points at most, and needs about two of
- * them, and two pixels, for its narrowest bar. Scans may reach a little beyond the region.
+ * them, and two pixels, for its narrowest bar. Scans may reach beyond the region.
  * NullPointer also for no types, BarcodeBadCount for a `maxCount` of 0, NoPixels below 16 pixels.
  */
 OVRA_API BarcodeResultList* ovraReadBarcode2(const GRImage_struct* image,

@@ -125,8 +125,8 @@ LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struc
     finder.FindRegionCandidates(group);
   }
   std::vector<BarcodeRegion> regions = BestDistinct(finder.candidates, grid.cellSize);
-  // The ends of a label that is lower than the window do not fill enough of it to be labelled.
-  for (BarcodeRegion& region : regions) region.slack = kWindowCells / 2 * grid.cellSize;
+  // Up to half a window goes unlabelled at either end of a label that is low or near the border.
+  for (BarcodeRegion& region : regions) region.slack = 2 * (kWindowCells / 2) * grid.cellSize;
   return {regions};
 }
 

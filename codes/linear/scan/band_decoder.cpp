@@ -44,7 +44,10 @@ void BandDecoder::ScanByEdges() {
     if (edges_.empty() || edge.position - previous >= kLeastGap) edges_.push_back(edge);
     previous = edge.position;
   }
-  if (edges_.empty()) return;
+  if (edges_.size() < 2) return;
+  // The step from the white outside down to grey paper is not where the first bar begins.
+  if (view_.BeginsOutsideImage() && !edges_[0].rising && !edges_[1].rising)
+    edges_.erase(edges_.begin());
 
   const auto decode = [&](bool skipFirst) {
     WidthsBetweenEdges(edges_, skipFirst, scan_);

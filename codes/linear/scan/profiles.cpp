@@ -27,6 +27,13 @@ void UprightView::Aim(const TurnedBox& box) {
   height_ = Saturate<int>(scale_ * HeightOf(box) + 0.5);
 }
 
+bool UprightView::BeginsOutsideImage() const {
+  const auto outside = [&](PointDouble at) {
+    return at.x < 0 || at.y < 0 || at.x > image_->width - 1 || at.y > image_->height - 1;
+  };
+  return outside(ToDouble(outline_[0])) || outside(ToDouble(outline_[3]));
+}
+
 const GRImage_struct* UprightView::Sample(Rows rows) {
   const auto at = [&](int top, int bottom, int row) {
     const PointDouble from = ToDouble(outline_[top]), side = ToDouble(outline_[bottom]) - from;

@@ -28,6 +28,7 @@ class UprightView {
   int width() const { return width_; }
   int height() const { return height_; }
   double scale() const { return scale_; }  // samples for a pixel
+  bool BeginsOutsideImage() const;
 
   // Valid until the next call.
   const GRImage_struct* Sample(Rows rows);

@@ -16,7 +16,6 @@ class Ballot {
   // True when no further band can do better.
   bool Add(std::optional<DecodedBarcode> reading) {
     if (!reading) return false;
-
     const auto same = std::ranges::find_if(entries_, [&](const Entry& entry) {
       return entry.barcode.text == reading->text && entry.barcode.symbology == reading->symbology;
     });

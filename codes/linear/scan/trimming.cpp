@@ -75,9 +75,10 @@ Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow) {
   return widths.subspan(begin, end - begin);
 }
 
-// The guards of Interleaved 2 of 5 also occur within its digits.
+// The guards of these two also occur within their digits.
 double LeastMargin(const Symbology& symbology, NarrowWidths narrow) {
-  return symbology.type == OVRA_BARCODE_INTERLEAVED_2_OF_5 ? 4 * narrow.space : 0;
+  return symbology.type & (OVRA_BARCODE_INTERLEAVED_2_OF_5 | OVRA_BARCODE_MSI) ? 4 * narrow.space
+                                                                               : 0;
 }
 
 Widths TrimToGuardPatterns(Widths widths, NarrowWidths narrow, const Symbology& symbology) {
