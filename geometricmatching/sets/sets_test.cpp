@@ -1,5 +1,3 @@
-// The test program is its own run-time, of the older kind.
-#include <map>
 #include <thread>
 
 #include "frame/objects/host_array.h"
@@ -7,27 +5,11 @@
 #include "geometricmatching/sets/template_set.h"
 #include "gw.h"
 #include "ovra_private.h"
-#include "platform/host/runtime_module.h"
 #include "platform/services/files/image_files.h"
 #include "testing/checks.h"
 #include "testing/files.h"
+#include "testing/host_runtime.h"
 #include "testing/part_scenes.h"
-#include "testing/stand_in.h"
-
-namespace {
-std::map<uint32_t, void*> sessions;
-}
-
-STAND_IN Status GWRTCookieToSession(uint32_t refnum, void** session) {
-  return *session = sessions.contains(refnum) ? sessions[refnum] : nullptr, kSuccess;
-}
-STAND_IN Status GWRTRegisterSession(GWHandle, void* session, GWHandle, GWHandle, uint32_t* refnum,
-                                    int, GWHandle, int, GWHandle, GWHandle) {
-  return sessions[*refnum = uint32_t(sessions.size() + 1)] = session, kSuccess;
-}
-STAND_IN Status GWRTRemoveSession(void* session, GWHandle, GWHandle, int) {
-  return std::erase_if(sessions, [&](auto& entry) { return entry.second == session; }), kSuccess;
-}
 
 namespace {
 
@@ -160,7 +142,7 @@ TEST(TemplateSets, TheHostHoldsThemByRefnumAndNamesChooseOptions) {
   EXPECT_EQ(error.Take(), kDuplicateName);
   found(set, nullptr, nullptr);
   EXPECT_EQ(error.Take(), kNotAMultiTemplate);
-  EXPECT_EQ(GW_GMMultipleTemplateClose(sessions.extract(copy).mapped()), kSuccess);
+  EXPECT_EQ(GW_GMMultipleTemplateClose(hostSessions.extract(copy).mapped()), kSuccess);
   StoreGWRTModule(nullptr);
 }
 

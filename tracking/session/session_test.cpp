@@ -1,28 +1,14 @@
-#include <map>
-
 #include "gw/object_tracking.h"
 #include "ovra/files.h"
-#include "platform/host/runtime_module.h"
 #include "platform/services/runtime/encoding.h"
 #include "testing/attached_calibration.h"
 #include "testing/checks.h"
 #include "testing/files.h"
 #include "testing/films.h"
+#include "testing/host_runtime.h"
 #include "testing/owned.h"
 #include "testing/regions.h"
-#include "testing/stand_in.h"
 #include "tracking/session/storage.h"
-
-static std::map<uint32_t, void*> hostSessions;
-STAND_IN Status GWRTCookieToSession(uint32_t refnum, void** session) {
-  return *session = hostSessions[refnum], kSuccess;
-}
-STAND_IN Status GWRTRegisterSession(GWHandle, void* session, GWHandle, GWHandle, uint32_t* refnum,
-                                    int, GWHandle, int, GWHandle, GWHandle) {
-  *refnum = 100 + uint32_t(hostSessions.size());
-  return hostSessions[*refnum] = session, kSuccess;
-}
-STAND_IN Status GWRTRemoveSession(void*, GWHandle, GWHandle, int) { return kSuccess; }
 
 namespace {
 
