@@ -66,15 +66,9 @@ ImageCalibrationView PrepareClampPoints(Scene& scene, std::vector<PointDouble>& 
   return view;
 }
 
-double Steepness(const Jaw& jaw) {
-  const PointDouble along = *jaw.edgeEnd - jaw.point;
-  return std::atan2(std::abs(along.y), std::abs(along.x)) * kDecimalDegreesPerRadian;
-}
-
 // Parallel straight edges are measured from their middles to the line between them.
 double JawDistance(const Jaw& first, const Jaw& second, double angle) {
-  if (!first.edgeEnd || !(std::abs(Steepness(first) - Steepness(second)) < 1))
-    return std::abs(Dot(second.point - first.point, DirectionAt(angle)));
+  if (!first.edgeEnd) return std::abs(Dot(second.point - first.point, DirectionAt(angle)));
   const auto lineOf = [](const Jaw& jaw) {
     return LineFloat{ToFloat(jaw.point), ToFloat(*jaw.edgeEnd)};
   };

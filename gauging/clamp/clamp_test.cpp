@@ -55,6 +55,19 @@ TEST(Clamp, MeasuresADiscInARegionThatFollowsThePart) {
   EXPECT_NEAR(report->measurement.angle, 40, 5.1);
 }
 
+TEST(Clamp, MeasuresATaperAtItsWideEnd) {
+  for (const auto& [left, right] : {std::pair{0., 4.}, {0., -4.}, {-3., 3.}, {3., -3.}}) {
+    const auto depth = [&](PointDouble p) {
+      return 25 + std::min(Dot(ScreenDirection(left), p - kCentre),
+                           -Dot(ScreenDirection(right), p - kCentre));
+    };
+    const auto report = Clamped(EdgeScene(160, 160, depth), Region());
+    ASSERT_TRUE(report) << left << right;
+    const double widest = 50 + 30 * std::abs(ScreenDirection(left - right).y);
+    EXPECT_NEAR(report->measurement.distance, widest, 1) << left << right;
+  }
+}
+
 TEST(Clamp, PolaritiesChooseAmongTheEdges) {
   // Two bright bars with a gap of 30 between them.
   const TestImage bars =

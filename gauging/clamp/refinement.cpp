@@ -48,8 +48,8 @@ AutoROI BandBetween(const ROIRotatedGeometry& region, PointDouble left, PointDou
 }
 
 // Nothing for a weak or crooked edge, for one beyond the angle range, and after any failure.
-std::optional<Jaw> RefineByStraightEdge(const Scene& scene, PointDouble point,
-                                        PointDouble direction, uint32_t rakeDirection) {
+std::optional<StraightEdge> StraightEdgeAt(const Scene& scene, PointDouble point,
+                                           PointDouble direction, uint32_t rakeDirection) {
   constexpr double kReach = 6, kLeastScore = 50, kLargestFitError = 0.3;
   StraightEdgeSearch search{.direction = rakeDirection, .measureNoise = false, .scoreScale = false};
   search.edgeOptions.kernelSize = 5;
@@ -75,8 +75,19 @@ std::optional<Jaw> RefineByStraightEdge(const Scene& scene, PointDouble point,
   if (line.score <= kLeastScore || line.fitError >= kLargestFitError ||
       std::abs(tilt) > scene.settings.angleRange)
     return {};
-  return Jaw{start, end};
+  return line;
 }
+
+// In the real world, since a perspective makes a bar taper in the image.
+bool AreParallel(const StraightEdge& a, const StraightEdge& b) {
+  constexpr double kLargestAngle = 1;
+  const auto angleOf = [](const StraightEdge& line) {
+    return AngleOfVectorDegrees(ToDouble(line.realEnd) - ToDouble(line.realStart));
+  };
+  return std::abs(std::remainder(angleOf(a) - angleOf(b), 180)) < kLargestAngle;
+}
+
+Jaw JawOn(const StraightEdge& line) { return {ToDouble(line.start), ToDouble(line.end)}; }
 
 }  // namespace
 
@@ -84,11 +95,10 @@ std::pair<Jaw, Jaw> RefineClampPoints(const Scene& scene, const ClampCandidate& 
                                       ClampRefinement refinement) {
   const PointDouble direction = DirectionAt(candidate.angle), along = QuarterTurn(direction);
   if (refinement == ClampRefinement::kStraightEdges) {
-    if (const auto first =
-            RefineByStraightEdge(scene, candidate.first, direction, OVRA_LEFT_TO_RIGHT)) {
-      if (const auto second =
-              RefineByStraightEdge(scene, candidate.second, direction, OVRA_RIGHT_TO_LEFT))
-        return {*first, *second};
+    if (const auto first = StraightEdgeAt(scene, candidate.first, direction, OVRA_LEFT_TO_RIGHT)) {
+      const auto second = StraightEdgeAt(scene, candidate.second, direction, OVRA_RIGHT_TO_LEFT);
+      // The lines of a taper do not tell where it is widest.
+      if (second && AreParallel(*first, *second)) return {JawOn(*first), JawOn(*second)};
     }
   }
   return {{RefineByProbes(scene, candidate.first, direction, along), {}},

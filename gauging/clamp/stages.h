@@ -84,7 +84,7 @@ struct Jaw {
   std::optional<PointDouble> edgeEnd;  // with `point`, the straight edge that it lies on
 };
 
-// Either both jaws lie on straight edges, or neither.
+// Either the jaws lie on two parallel straight edges, or neither has one.
 std::pair<Jaw, Jaw> RefineClampPoints(const Scene& scene, const ClampCandidate& candidate,
                                       ClampRefinement refinement);
 

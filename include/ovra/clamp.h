@@ -56,9 +56,9 @@ OVRA_API ClampMaxReport* ovraClampMax2(GRImage_struct* image, const ROI_struct* 
                                        const CurveOptions* curveOptions,
                                        const MaxClampSettings* settings,
                                        const ClampOverlaySettings* overlay);
-/* The same, but more exact where both jaws lie on straight edges: lines are fitted to these. The
- * points are then where the lines begin; the distance is that of their middles if they are parallel
- * to a degree. */
+/* The same, but more exact where the jaws lie on straight edges that are parallel to a degree:
+ * lines are fitted to these. The points are then where the lines begin, and the distance is that of
+ * their middles. */
 OVRA_API ClampMaxReport* ovraClampMax3(GRImage_struct* image, const ROI_struct* roi,
                                        const CoordinateSystem* reference,
                                        const CoordinateSystem* measurement,
