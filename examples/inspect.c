@@ -1,75 +1,216 @@
-/* inspect IMAGE RESULT.png: finds the dark defects of an evenly lit surface, and leaves a picture
- * with the image on the left and the same image with its defects in red on the right. */
+/* inspect RESULT.png: one whole inspection of a bearing plate. Run it in examples/pictures.
+ *
+ * The station learns once: millimetres from grid.png, the part from master.png and the characters
+ * from font.png. Then it finds the part in part.png, however it lies, gauges it, reads its marks
+ * and looks for damage. NULL in place of options stands for their defaults. */
 
+#include <math.h>
 #include <ovra.h>
-#include <stdio.h>
-#include <stdlib.h>
+#include <string.h>
 
-enum { kDeviations = 3, kGap = 8, kLabelBorder = 2 };
+#include "check.h"
+#include "report.h"
 
-/* Ends the program with the library's own words when a call has failed. */
-static void Check(int succeeded) {
-  if (succeeded) return;
-  fprintf(stderr, "%s: %s\n", ovraGetLastErrorFunc(), ovraGetErrorText(ovraGetLastError()));
-  exit(1);
-}
+/* Where to look, in the master's pixels. These regions follow the part from kMaster to its pose. */
+static const CoordinateSystem kMaster = {.origin = {392, 227}};
+static const Annulus kBore = {.centre = {227, 227}, .innerRadius = 60, .outerRadius = 105};
+static const RotatedRect kWidth = {
+    .top = 177, .left = 197, .height = 100, .width = 490, .angle = 90};
+static const Rect_struct kCode = {.top = 48, .left = 440, .height = 165, .width = 165};
+static const Rect_struct kLot = {.top = 250, .left = 562, .height = 60, .width = 176};
+static const Rect_struct kPrint = {.top = 250, .left = 454, .height = 60, .width = 284};
+static const RotationAngleRange kAnyAngle = {0, 360};
 
-static GRImage_struct* NewImage(ImageType_enum type, int border) {
-  GRImage_struct* image = ovraCreateImage(type, border);
-  Check(image != NULL);
+static GRImage_struct* Load(const char* name) {
+  GRImage_struct* image = NewImage(OVRA_IMAGE_U8);
+  Check(ovraReadFile(image, name, NULL, NULL));
   return image;
 }
 
-static HistogramReport_struct Measure(const GRImage_struct* image, const GRImage_struct* mask) {
-  HistogramReport_struct* report = ovraHistogram(image, 1, 0, 255, mask);
-  Check(report != NULL);
-  HistogramReport_struct numbers = *report;
-  numbers.histogram = NULL; /* goes with the report */
-  ovraDispose(report);
-  return numbers;
+/* ---- Once, when the station starts. An image carries what was learnt from it. ---- */
+
+static GRImage_struct* LearnMillimetres(void) {
+  GRImage_struct* grid = Load("grid.png");
+  const CalibrationGrid dots = {.xStep = 5, .yStep = 5};
+  Check(ovraLearnCalibrationGrid(grid, NULL, NULL, &dots, NULL, NULL, NULL));
+  return grid;
 }
 
-static void WritePicture(GRImage_struct* surface, const GRImage_struct* defects, const char* path) {
-  GRImage_struct* half = NewImage(OVRA_IMAGE_RGB32, 0);
-  GRImage_struct* picture = NewImage(OVRA_IMAGE_RGB32, 0);
-  int width, height;
-  Check(ovraGetImageSize(surface, &width, &height));
-  const Rect_struct all = {.width = width, .height = height};
+static GRImage_struct* LearnPart(void) {
+  GRImage_struct* master = Load("master.png");
+  LearnPattern4Results learnt;
+  Check(ovraLearnPattern4(master, NULL, OVRA_LEARN_GREY_VALUES, &kAnyAngle, NULL, 0, &learnt));
 
-  Check(ovraSetImageSize(picture, 2 * width + kGap, height));
-  Check(ovraFillImage(picture, (PixelValue){.rgb = {255, 255, 255, 0}}, NULL));
-  Check(ovraCast(half, surface, OVRA_IMAGE_RGB32, NULL, 0));
-  Check(ovraCopyRect(picture, half, all, (Point_struct){0, 0}));
-  Check(ovraFillImage(half, (PixelValue){.rgb = {.red = 255}}, defects));
-  Check(ovraCopyRect(picture, half, all, (Point_struct){width + kGap, 0}));
-  Check(ovraWritePNGFile(picture, path, 750, NULL));
+  /* Damage is sought neither on edges (1) nor where each part has marks of its own (2). */
+  GRImage_struct* skip = NewImage(OVRA_IMAGE_U8);
+  Check(ovraEdgeFilter(skip, master, OVRA_EDGE_SOBEL, NULL));
+  Check(ovraThreshold(skip, skip, 30, 255, /*useNewValue=*/1, 1));
+  Check(ovraDrawShapeOnImage(skip, skip, kCode, OVRA_DRAW_FILL, OVRA_SHAPE_RECT, 2));
+  Check(ovraDrawShapeOnImage(skip, skip, kPrint, OVRA_DRAW_FILL, OVRA_SHAPE_RECT, 2));
+  Check(ovraLearnGoldenTemplate(master, /*originOffset=*/(PointFloat){0, 0}, skip));
+  ovraDispose(skip);
+  return master;
+}
 
-  ovraDispose(half);
-  ovraDispose(picture);
+static CharSet_struct* LearnFont(void) {
+  GRImage_struct* sample = Load("font.png");
+  CharSet_struct* font = Checked(ovraCreateCharSet());
+  Check(ovraTrainChars2(sample, font, OVRA_ALL_CHARACTERS, "0123456789ABCDEF", NULL, NULL, NULL));
+  ovraDispose(sample);
+  return font;
+}
+
+/* ---- For each part ---- */
+
+static PatternMatchRecord4* Search(GRImage_struct* image, GRImage_struct* master, int32_t* found) {
+  enum { kSubpixel = 103, kPartlyOutside = 109 };
+  const AdvancedSetupDataOption_struct options[] = {{kSubpixel, 1}, {kPartlyOutside, 0}};
+  return Checked(ovraMatchPattern4(image, master, OVRA_LEARN_GREY_VALUES, /*requested=*/1,
+                                   /*minimumScore=*/700, &kAnyAngle, 1, NULL, options, 2, found));
+}
+
+static int FindPart(GRImage_struct* image, GRImage_struct* master, CoordinateSystem* pose) {
+  /* The first search near an angle is slow: it turns the master, which keeps the turned copies.
+   * The time that is shown is that of a running line. */
+  int32_t found;
+  ovraDispose(Search(image, master, &found));
+  StartClock();
+  PatternMatchRecord4* match = Search(image, master, &found);
+  if (found) {
+    *pose = (CoordinateSystem){.origin = match->position, .angle = match->rotation};
+    Report(kInfo, "Part", "turned %.1f°", pose->angle);
+    MarkBox(match->corner);
+  } else {
+    Report(kBad, "Part", "not found");
+  }
+  ovraDispose(match);
+  return found;
+}
+
+static Verdict Judge(double measured, double nominal) {
+  const double tolerance = 0.05; /* mm */
+  return fabs(measured - nominal) <= tolerance ? kGood : kBad;
+}
+
+static void GaugeBore(GRImage_struct* image, const CoordinateSystem* pose) {
+  StartClock();
+  const FindEdgeOptions darkToBright = {
+      .direction = OVRA_OUTWARDS,
+      .edgeOptions = {OVRA_POLARITY_RISING, .kernelSize = 5, .width = 3, .minThreshold = 40,
+                      .interpolationType = 1}};
+  ROI_struct* ring = Checked(ovraCreateROI());
+  Check(ovraAddAnnulusContour(ring, kBore));
+  CircularEdgeReport* bore =
+      Checked(ovraFindCircularEdge2(image, ring, &kMaster, pose, &darkToBright, NULL));
+  const double diameter = 2 * bore->result.realRadius;
+  Report(Judge(diameter, 14), "Bore", "Ø %.2f mm", diameter);
+  MarkCircle(bore->result.center, bore->result.radius);
+  ovraDispose(bore);
+  ovraDispose(ring);
+}
+
+static void GaugeWidth(GRImage_struct* image, const CoordinateSystem* pose) {
+  StartClock();
+  ROI_struct* strip = Checked(ovraCreateROI());
+  Check(ovraAddRotatedRectContour(strip, kWidth));
+  ClampMaxReport* clamp = Checked(ovraClampMax3(image, strip, &kMaster, pose, NULL, NULL, NULL));
+  const double width = clamp->measurement.realWorldDistance;
+  Report(Judge(width, 36), "Width", "%.2f mm", width);
+  MarkWidth(clamp->segment.first, clamp->segment.second);
+  ovraDispose(clamp);
+  ovraDispose(strip);
+}
+
+static ROI_struct* OnPart(Rect_struct inMaster, const CoordinateSystem* pose) {
+  ROI_struct* region = Checked(ovraCreateROI());
+  Check(ovraAddRectContour(region, inMaster));
+  Check(ovraTransformROI2(region, &kMaster, pose));
+  return region;
+}
+
+static void ReadCode(GRImage_struct* image, const CoordinateSystem* pose) {
+  StartClock();
+  ROI_struct* region = OnPart(kCode, pose);
+  DataMatrixReport_struct* code = Checked(
+      ovraReadDataMatrixBarcode2(image, region, OVRA_DATA_MATRIX_READ_ONLY, NULL, NULL, NULL));
+  Report(code->found ? kGood : kBad, "Data Matrix", "%s", code->found ? (char*)code->data : "none");
+  if (code->found) MarkBox(code->corners);
+  ovraDispose(code);
+  ovraDispose(region);
+}
+
+static void ReadLot(GRImage_struct* image, CharSet_struct* font, const CoordinateSystem* pose) {
+  StartClock();
+  ROI_struct* region = OnPart(kLot, pose);
+  TextReadReport2* lot = Checked(ovraReadText2(image, font, region, NULL, NULL, NULL));
+  const int whole = lot->count == 6 && !strchr(lot->text, '?');
+  Report(whole ? kGood : kBad, "Lot number", "%s", lot->text);
+  if (whole) {
+    const PointFloat *first = lot->characters[0].corners, *last = lot->characters[5].corners;
+    MarkBox((PointFloat[]){first[0], last[1], last[2], first[3]});
+  }
+  ovraDispose(lot);
+  ovraDispose(region);
+}
+
+/* Damage is what is darker than the master, and more than a speck. */
+static void FindDamage(GRImage_struct* image, GRImage_struct* master,
+                       const CoordinateSystem* pose) {
+  StartClock();
+  const PatternMatchRecord where = {pose->origin, pose->angle, .scale = 100};
+  const GoldenCompareOptions darker = {
+      .edgeThickness = 5, .brightThreshold = 35, .darkThreshold = 35, .thresholdDefects = 1};
+  const ParticleRangeCriterion2_struct large = {OVRA_PARTICLE_AREA, .lower = 30, .upper = INFINITY};
+  GRImage_struct* damage = NewImage(OVRA_IMAGE_U8);
+  Check(ovraCompareGoldenTemplate(image, master, NULL, damage, &where, &darker));
+  Check(ovraParticleFilter4(damage, damage, &large, 1, NULL, NULL, NULL));
+
+  enum { kX, kY, kLength, kArea, kCount };
+  const uint32_t wanted[kCount] = {OVRA_PARTICLE_CENTRE_X, OVRA_PARTICLE_CENTRE_Y,
+                                   OVRA_PARTICLE_FERET_DIAMETER, OVRA_PARTICLE_AREA};
+  ParticleMeasurementTable_struct* spots =
+      Checked(ovraMeasureParticles(damage, OVRA_PARTICLE_UNITS_BOTH, wanted, kCount));
+  if (spots->particleCount == 0) Report(kGood, "Surface", "clean");
+  for (size_t i = 0; i < spots->particleCount; ++i) {
+    const double *pixels = spots->pixelRows[i], *mm = spots->calibratedRows[i];
+    const double breadth = mm[kArea] / mm[kLength];
+    if (mm[kLength] > 10 * breadth) {
+      Report(kBad, "Scratch", "%.1f mm long", mm[kLength]);
+    } else {
+      Report(kBad, "Stain", "%.1f mm²", mm[kArea]);
+    }
+    MarkSpot(pixels[kX], pixels[kY]);
+  }
+  Encircle(damage);
+  ovraDispose(spots);
+  ovraDispose(damage);
 }
 
 int main(int argc, char** argv) {
-  if (argc != 3) {
-    fprintf(stderr, "usage: %s IMAGE RESULT.png\n", argv[0]);
+  if (argc != 2) {
+    fprintf(stderr, "usage: %s RESULT.png\n", argv[0]);
     return 2;
   }
-  GRImage_struct* surface = NewImage(OVRA_IMAGE_U8, 0);
-  GRImage_struct* defects = NewImage(OVRA_IMAGE_U8, kLabelBorder);
-  Check(ovraReadFile(surface, argv[1], NULL, NULL));
+  GRImage_struct* grid = LearnMillimetres();
+  GRImage_struct* master = LearnPart();
+  CharSet_struct* font = LearnFont();
 
-  const HistogramReport_struct whole = Measure(surface, NULL);
-  const int limit = (int)(whole.mean - kDeviations * whole.stdDev);
-  /* The range holds both its ends, so a limit of 0 or less needs an empty one. */
-  Check(ovraThreshold(defects, surface, limit > 0 ? 0 : 1, limit - 1, /*useNewValue=*/1, 255));
-  const int area = Measure(surface, defects).numPixels;
-  WritePicture(surface, defects, argv[2]);
-  int32_t count;
-  Check(ovraLabel(defects, defects, /*connectivity8=*/1, &count));
+  GRImage_struct* image = Load("part.png");
+  Check(ovraCopyCalibrationInfo(image, grid));
+  BeginReport(image);
+  CoordinateSystem pose;
+  if (FindPart(image, master, &pose)) {
+    GaugeBore(image, &pose);
+    GaugeWidth(image, &pose);
+    ReadCode(image, &pose);
+    ReadLot(image, font, &pose);
+    FindDamage(image, master, &pose);
+  }
+  EndReport(argv[1]);
 
-  printf("Surface: mean grey %.1f, deviation %.1f\n", whole.mean, whole.stdDev);
-  printf("Defects: %d darker than %d, together %d pixels\n", count, limit, area);
-  printf("Verdict: %s\nPicture: %s\n", count ? "FAIL" : "PASS", argv[2]);
-  ovraDispose(surface);
-  ovraDispose(defects);
+  ovraDispose(image);
+  ovraDispose(font);
+  ovraDispose(master);
+  ovraDispose(grid);
   return 0;
 }

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Installs a build and makes the example against it, with find_package and with pkg-config.
+# Installs a build and makes the examples against it, with find_package and with pkg-config.
 set -euo pipefail
 examples=$(realpath "$(dirname "$0")/../examples")
 scratch=$(mktemp -d)
@@ -9,9 +9,9 @@ cmake --install "$1" --prefix "$scratch/prefix"
 
 cmake -S "$examples" -B "$scratch/build" -G Ninja -DCMAKE_PREFIX_PATH="$scratch/prefix"
 cmake --build "$scratch/build"
-"$scratch/build/inspect" "$examples/plate.png" "$scratch/result.png"
+(cd "$examples/pictures" && "$scratch/build/inspect" "$scratch/result.png")
 
 PKG_CONFIG_PATH=$(dirname "$(find "$scratch/prefix" -name zrlumeno.pc)")
 export PKG_CONFIG_PATH
-cc "$examples/inspect.c" $(pkg-config --cflags --libs zrlumeno) -o "$scratch/inspect"
-LD_LIBRARY_PATH=$PKG_CONFIG_PATH/.. "$scratch/inspect" "$examples/plate.png" "$scratch/result.png"
+cc "$examples/dark_spots.c" $(pkg-config --cflags --libs zrlumeno) -o "$scratch/spots"
+LD_LIBRARY_PATH=$PKG_CONFIG_PATH/.. "$scratch/spots" "$examples/plate.png" "$scratch/result.png"

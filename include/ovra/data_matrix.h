@@ -3,7 +3,8 @@
  * Horizontal scan lines look for a straight edge, from which the other three sides are sought; each
  * quadrilateral with right angles whose border looks like a finder pattern is sampled as
  * ovra/code_sampling.h describes, and decoded. U8, I16, RGB32, HSL32 and RGB-U64 images are read.
- * To find no symbol is no failure.
+ * To find no symbol is no failure. Other edges use up the search's iterations, so that even a clean
+ * symbol can be missed on a whole part: give a region, or OVRA_DATA_MATRIX_LINE_SEARCH.
  *
  * Among so many trials a ruined symbol can be corrected to other data by luck: some 1 in 3,000 of
  * those up to 18 x 18 that are damaged beyond their capacity. Most such results have a wrong size,

@@ -32,7 +32,8 @@ OVRA_API int ovraLearnGoldenTemplate(GRImage_struct* golden, PointFloat originOf
 
 /* Of `location` the position, the rotation and the scale count. THE SCALE IS IN PER CENT: pattern
  * matches report 1, so set it to 100. The centre is ((width - 1) / 2, (height - 1) / 2), half a
- * pixel from what ovraMatchPattern reports along an even side.
+ * pixel from what ovraMatchPattern reports along an even side. For the positions of
+ * ovra/geometric_match.h, learn with an origin offset of (0.5, 0.5).
  *
  * `bright` and `dark` take the size and attributes of `image`, and are 0 outside the template. One
  * of them may be null or `image`. If both are one image, it gets both labels, or the absolute

@@ -73,7 +73,8 @@ typedef struct LearnPattern4Results {
  *
  * Pixels that span more than the image's bit depth allows fail with PatternBadShiftData. A template
  * that is masked almost wholly fails with TemplateContrastTooLow, and so does a large gradient
- * template without edges. It must measure less than 32,767 pixels across. */
+ * template without edges. It must measure less than 32,767 pixels across. Neither angleRange nor
+ * `results` may be NULL. */
 OVRA_API int ovraLearnPattern6(GRImage_struct* image, const GRImage_struct* secondImage,
                                const GRImage_struct* mask, uint32_t learnMode,
                                const RotationAngleRange* angleRange,

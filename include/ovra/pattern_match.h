@@ -51,14 +51,17 @@ typedef struct PatternMatchRecord4 {
  *             Raise it for many matches, or give -1, with which a turned search derives it.
  *   107    0  Divides the number of candidates that go on to each finer level.
  *   108    6  The degrees between the angles tried on the start level, 3 to 360.
- *   109    1  0 searches only where the template's bounding box lies within the region's.
+ *   109    1  0 searches only where the template's bounding box lies within the region's. For a
+ *             template that fills much of the image, that can be ten times as fast; but a part
+ *             whose box just leaves it is reported where it fits, perhaps a degree off.
  *   111   20  Of two matches nearer than this many pixels, and
  *   112   10  than this many degrees, the weaker is dropped. Mind that -1 means ANY distance or
  *             angle: with 111 alone at -1, only one of all parts that lie alike is left. With both
  *             at -1 the rule is off.
  *   113   20  The percentage of the template by which two matches may overlap. 111 to 113 are
  *             applied before the refinement, so lax values can report one part twice.
- *   114   25  The MiB of turned samples that the template keeps between calls; -1 is 100.
+ *   114   25  The MiB of turned samples that the template keeps between calls; -1 is 100. A
+ *             search that must make them first takes ten times as long or more, if they are large.
  *   115    0  1 frees them after the call.
  *   116    1  0 keeps the scores of the search instead of scoring at the final pose.
  *   117    1  That score interpolates; any other value takes the nearest pixel.
