@@ -2,6 +2,7 @@
 // copy, which is cheap since all that is large is shared again, and attaches that when it is done.
 #pragma once
 
+#include <cmath>
 #include <mutex>
 #include <vector>
 
@@ -114,6 +115,9 @@ class CalibrationData final : public CalibrationSource {
   CalibrationLearnOptions options = {};  // `kind` stands for its mode
   CorrectionTable table;
   std::shared_ptr<ErrorCache> errors = std::make_shared<ErrorCache>();
+  // For a mask, table or error map that is worked out. A load lowers it, since nothing in a file
+  // vouches for the size of the image that was calibrated.
+  double mostBytes = INFINITY;
 
   // Of models only.
   PointDouble axisReference = {0, 0};  // a pixel on the x axis

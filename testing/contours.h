@@ -24,3 +24,10 @@ inline std::vector<PointDouble> Extract(GRImage_struct* image, ROI_struct* roi, 
   return result ? std::vector(result->points, result->points + result->pointCount)
                 : std::vector<PointDouble>();
 }
+
+// With its longest contour.
+inline TestImage WithContour(TestImage image) {
+  Extract(image, BoxRegion(0, 0, image->width, image->height), OVRA_CONTOUR_LEFT_TO_RIGHT,
+          OVRA_CONTOUR_LONGEST);
+  return image;
+}

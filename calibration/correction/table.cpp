@@ -144,7 +144,8 @@ void FillCorrectionTable(CalibrationData& data) {
 
 void BuildCorrectionTable(CalibrationData& data, double step) {
   ComputeCorrectionGeometry(data, step);
-  if (data.options.learnTable) FillCorrectionTable(data);
+  const double bytes = double(data.table.columns) * data.table.rows * sizeof(PointDouble);
+  if (data.options.learnTable && bytes <= data.mostBytes) FillCorrectionTable(data);
 }
 
 }  // namespace Calibration

@@ -191,6 +191,8 @@ ErrorReport ErrorsOfModel(const CalibrationData& data) {
   return data.errors->Completed([&](ErrorReport& report) {
     const std::vector<ImageSampleRecord> views = ViewsToJudge(data);
     if (views.empty()) return;
+    const double bytes = double(data.grid.width) * data.grid.height * sizeof(float);
+    ThrowUnless(bytes <= data.mostBytes, kOutOfMemory);
     const Mapping& mapping = data.mapping;
     std::vector<PerspectiveErrors> fits;
     for (const ImageSampleRecord& view : views) {

@@ -61,7 +61,7 @@ HRESULT ExtraInfo::Save(GRImage_struct*, uint8_t* block, uint8_t** end) {
   return S_OK;
 }
 
-HRESULT ExtraInfo::Load(GRImage_struct*, const uint8_t* block, uint32_t storedVersion,
+HRESULT ExtraInfo::Load(GRImage_struct* image, const uint8_t* block, uint32_t storedVersion,
                         const uint8_t** end) {
   ThrowUnless(storedVersion <= Version(), kCalibrationBadVersion);
   Lumeno::StrPropertyExchangeLoad exchange({block, *end});
@@ -69,7 +69,7 @@ HRESULT ExtraInfo::Load(GRImage_struct*, const uint8_t* block, uint32_t storedVe
   ExchangeOffset(exchange, storedVersion, loaded.offset);
   bool present = true;
   if (modelBased_) exchange(present);
-  if (present) loaded.data = CalibrationData::Share(LoadCalibration(exchange, modelBased_));
+  if (present) loaded.data = CalibrationData::Share(LoadCalibration(exchange, modelBased_, image));
   calibration_ = loaded;
   *end = block + exchange.Position();
   return S_OK;

@@ -189,11 +189,13 @@ AutoROI ExchangeRegion(PropertyExchange& exchange, const Region& region) {
   return loaded;
 }
 
-Region LoadedRegion(const ROI_struct* roi, const CalibrationGridRecord& grid) {
+Region LoadedRegion(const ROI_struct* roi, const CalibrationData& data) {
   constexpr int kSlack = 16;  // for outlines that were rounded outwards
   const Rect_struct extents = RectOf(CalcROIExtents(roi));
-  ThrowUnless(extents.width - kSlack <= grid.width && extents.height - kSlack <= grid.height,
-              kCalibrationBadRegion);
+  ThrowUnless(
+      extents.width - kSlack <= data.grid.width && extents.height - kSlack <= data.grid.height,
+      kCalibrationBadRegion);
+  ThrowUnless(double(extents.width) * extents.height <= data.mostBytes, kOutOfMemory);
   return MakeRegion(roi);
 }
 

@@ -42,7 +42,7 @@ void ExchangeView(PropertyExchange& exchange, ImageSampleRecord& view, int32_t v
 
 // A load gives the contours, of which LoadedRegion makes a region once the image's size is known.
 AutoROI ExchangeRegion(PropertyExchange& exchange, const Region& region);
-Region LoadedRegion(const ROI_struct* roi, const CalibrationGridRecord& grid);
+Region LoadedRegion(const ROI_struct* roi, const CalibrationData& data);
 
 // With the table's own copy of the scaling method and the correction region, which a load puts
 // into the options.

@@ -3,65 +3,13 @@
 #include "ovra/images.h"
 #include "platform/services/attachments/extra_info.h"
 #include "platform/services/attachments/stored_attachments.h"
-#include "testing/calibration_scene.h"
+#include "testing/calibration_kinds.h"
 #include "testing/checks.h"
+#include "testing/extra_info.h"
 #include "testing/files.h"
 #include "testing/regions.h"
 
 namespace {
-
-constexpr TargetScene kSmall = {
-    .columns = 5, .rows = 4, .pitch = 12, .width = 80, .height = 60, .barrel = 0.04};
-
-TestImage WithLens(int form, auto learn) {
-  TestImage image = kSmall.Picture();
-  const DistortionOptions options = {form, 1, 1};
-  for (const double tilt : {-0.5, 0.1, 0.5}) {
-    TargetScene scene = kSmall;
-    scene.tiltX = tilt;
-    scene.tiltY = 0.4 - 3 * tilt * tilt;
-    const CallerResult<CameraParameters_struct> camera(
-        learn(image, image, SceneView(scene).points(), &options, 1));
-    EXPECT_EQ(camera->centreFixed, tilt != 0.5);
-  }
-  return image;
-}
-
-// Every kind of both generations.
-std::vector<TestImage> AllKinds() {
-  const CalibrationGrid grid = {10, 10, 3};
-  const CoordinateSystem system = {{30, 20}, 15, 0};
-  const AutoROI roi =
-      RegionOf({{OVRA_CONTOUR_RECT, {1, 1, 79, 59}}, {OVRA_CONTOUR_OVAL, {1, 1, 5, 5}, true}});
-  std::vector<TestImage> images(6, kSmall.Picture());
-  const CalibrationLearnOptions perspective = {0, 0, 2, 1, 1}, microplanes = {1, 1, 3, 0, 0};
-  const CorrectionLearnSetup setup = {0, OVRA_REGION_EITHER, 1};
-  SceneView view(kSmall);
-  EXPECT_TRUE(
-      ovraLearnCalibrationGrid(images[0], roi, &perspective, &grid, &system, nullptr, nullptr));
-  EXPECT_TRUE(
-      ovraLearnCalibrationGrid(images[1], roi, &microplanes, &grid, &system, nullptr, nullptr));
-  EXPECT_TRUE(ovraSetSimpleCalibration(images[2], 0, 0, &grid, &system));
-  EXPECT_TRUE(ovraSetSimpleCalibration2(images[3], &grid));
-  EXPECT_TRUE(ovraLearnPerspectiveCalibration(images[4], images[4], view.points()));
-  EXPECT_TRUE(ovraCalibrationCorrectionLearnSetup(images[4], &setup, roi));
-  EXPECT_TRUE(ovraLearnMicroPlaneCalibration(images[5], images[5], view.points()));
-  for (const int form : {0, 1}) {
-    for (const auto learn : {ovraLearnCameraModel, ovraLearnCameraModel2}) {
-      images.push_back(WithLens(form, learn));
-      images.push_back(images.back());
-      EXPECT_EQ(RemoveLumenoInfo2(images.back(), kInfoCameraIntrinsics), kSuccess);
-      EXPECT_TRUE(ovraCalibrationSetAxisInfo(images.back(), &system));
-      EXPECT_TRUE(ovraCalibrationCompactInformation(images.back()));
-    }
-  }
-  for (const int source : {0, 6}) {
-    EXPECT_TRUE(ovraCorrectCalibratedImage(images.emplace_back(), images[source], {0}, 0, nullptr));
-    EXPECT_TRUE(
-        ovraCopyCalibrationInfo2(images.emplace_back(OVRA_IMAGE_U8, 9, 9), images[source], {5, 7}));
-  }
-  return images;
-}
 
 // The results and flags of a lattice of points, there and back.
 std::vector<double> Conversions(const GRImage_struct* image) {
@@ -86,7 +34,7 @@ StoredAttachments Stored(const GRImage_struct* image) {
 TEST(StoredCalibration, EveryKindConvertsToTheSameBits) {
   const TestFolder folder;
   int number = 0;
-  for (const TestImage& image : AllKinds()) {
+  for (const TestImage& image : AllCalibrationKinds()) {
     SCOPED_TRACE(number++);
     const TestImage read;
     ASSERT_TRUE(ovraWriteLumenoFile(image, folder / "a.png", nullptr));
@@ -115,8 +63,8 @@ TEST(StoredCalibration, TheLayoutsAreFixed) {
 }
 
 TEST(StoredCalibration, AModelWhoseImageSizeHasGrownIsRefused) {
-  const TestImage image = kSmall.Picture();
-  ASSERT_TRUE(ovraLearnPerspectiveCalibration(image, image, SceneView(kSmall).points()));
+  const TestImage image = kSmallTarget.Picture();
+  ASSERT_TRUE(ovraLearnPerspectiveCalibration(image, image, SceneView(kSmallTarget).points()));
   constexpr std::array<uint8_t, 8> kSize = {80, 0, 0, 0, 60, 0, 0, 0};
   for (const int highByte : {2, 6}) {
     StoredAttachments damaged = Stored(image);
@@ -140,9 +88,23 @@ TEST(StoredCalibration, ACorrectedImageOfWildSizeIsBounded) {
   EXPECT_EQ(ImageCalibrationView(read).GetImageWidth(), 4);
 }
 
+TEST(StoredCalibration, AForgedSizeAsksForLittleMemory) {
+  const TestImage image = kSmallTarget.Picture();
+  ASSERT_TRUE(ovraLearnPerspectiveCalibration(image, image, SceneView(kSmallTarget).points()));
+  Calibration::CalibrationData forged = *Calibration::GetAnyCalibrationData(image);
+  forged.grid.width = forged.grid.height = 40'000;
+  forged.options.learnTable = true;
+  UnderLock(image, Access::kWrite, [&] { Calibration::AttachCalibration(image, forged); });
+  ASSERT_EQ(LoadAttachments(image, Stored(image)), kSuccess);
+  EXPECT_EQ(Outcome(ovraGetCalibrationInfo3(image, true)), kOutOfMemory);
+  const CoordinateSystem system = {{30, 20}, 15, 0};
+  EXPECT_TRUE(ovraCalibrationSetAxisInfo(image, &system));
+  EXPECT_FALSE(Calibration::GetAnyCalibrationData(image)->table.sources);
+}
+
 TEST(StoredCalibration, DamagedBytesGiveACodeOrSomethingUsable) {
   std::mt19937 random(1);
-  for (const TestImage& image : AllKinds()) {
+  for (const TestImage& image : AllCalibrationKinds()) {
     const StoredAttachments sound = Stored(image);
     for (int trial = 0; trial < 25; ++trial) {
       StoredAttachments damaged = sound;

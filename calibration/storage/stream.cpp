@@ -71,8 +71,8 @@ class StoredRegions {
     if (hasUser_) user_ = ExchangeRegion(exchange, data.userRegion);
   }
   void GiveTo(CalibrationData& data) const {
-    data.calibrationRegion = LoadedRegion(calibration_, data.grid);
-    data.userRegion = LoadedRegion(user_, data.grid);
+    data.calibrationRegion = LoadedRegion(calibration_, data);
+    data.userRegion = LoadedRegion(user_, data);
   }
 
  private:
@@ -307,8 +307,12 @@ void SaveCalibration(PropertyExchange& exchange, const CalibrationData& data) {
   ExchangeCalibration(exchange, const_cast<CalibrationData&>(data));
 }
 
-CalibrationData LoadCalibration(PropertyExchange& exchange, bool modelBased) {
+CalibrationData LoadCalibration(PropertyExchange& exchange, bool modelBased,
+                                const GRImage_struct* image) {
+  // Enough for the image itself, and for the large one of which it may be a small part.
+  constexpr double kBytesPerPixel = 256, kBytesForAnyImage = 256 << 20;
   CalibrationData data = modelBased ? CalibrationData::NewModel() : CalibrationData();
+  data.mostBytes = kBytesForAnyImage + kBytesPerPixel * image->width * image->height;
   ExchangeCalibration(exchange, data);
   return data;
 }

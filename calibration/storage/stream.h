@@ -9,6 +9,8 @@ namespace Calibration {
 // Also measures.
 void SaveCalibration(PropertyExchange& exchange, const CalibrationData& data);
 // The bytes may be damaged in any way: what comes back is safe to use, or a code is thrown.
-CalibrationData LoadCalibration(PropertyExchange& exchange, bool modelBased);
+// `image` is the one that carries it.
+CalibrationData LoadCalibration(PropertyExchange& exchange, bool modelBased,
+                                const GRImage_struct* image);
 
 }  // namespace Calibration

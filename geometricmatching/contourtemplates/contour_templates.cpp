@@ -2,6 +2,7 @@
 
 #include <cfloat>
 
+#include "frame/iterations.h"
 #include "geometricmatching/contours/analysis/correspondence.h"
 #include "geometricmatching/contours/extraction/contour_extraction.h"
 #include "geometricmatching/curves/edit_masks.h"
@@ -61,7 +62,8 @@ std::vector<PointDouble> AlignTemplateContour(const GRImage_struct* target, cons
   constexpr double kLongestShift = 2, kLeastScale = 0.8, kMostScale = 1.2, kSettled = 0.001;
   const std::vector<PointDouble>& points = measured.pixel.points;
   if (points.empty() || aligned.empty()) return aligned;
-  for (uint32_t i = 0; i < setup.options.contourIterations; ++i) {
+  for (uint32_t i = 0; i < std::min<uint32_t>(setup.options.contourIterations, kMostIterations);
+       ++i) {
     AffineFit fit;
     for (const PointCorrespondence& pair : MatchContourPoints(points, aligned, /*ratio=*/0.5))
       fit.Add(aligned[pair.reference] - position, points[pair.measured] - position);

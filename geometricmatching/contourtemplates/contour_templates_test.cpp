@@ -7,12 +7,6 @@
 
 namespace {
 
-TestImage WithContour(TestImage image) {
-  Extract(image, BoxRegion(0, 0, image->width, image->height), OVRA_CONTOUR_LEFT_TO_RIGHT,
-          OVRA_CONTOUR_LONGEST);
-  return image;
-}
-
 TEST(ContourTemplates, AGoodPartLiesOnItsMasterAtAnyAngle) {
   // Odd sides, whose middle lies between two pixels.
   const TestImage master = WithContour(BracketScene(201, 171, {{{100, 85}}}, 7));

@@ -2,6 +2,7 @@
 
 #include <cfloat>
 
+#include "frame/iterations.h"
 #include "geometricmatching/scoring/affine_fit.h"
 
 namespace GeometricMatching {
@@ -51,7 +52,7 @@ void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> poi
   const double settled = convergence > 0 ? convergence * convergence : 1e-6;
   double angle = match.angle, scale = match.scale;
   const double reach = std::max(scale, 1.0), firstRadius = reach * kFirstRadius;
-  for (int i = 0; i < iterations; ++i) {
+  for (int i = 0; i < std::min(iterations, kMostIterations); ++i) {
     const PointDouble position = ToDouble(match.position);
     const AffineFit fit = CollectPartners(target, points, rule, position, angle, scale,
                                           i == 0 ? firstRadius : reach * kLaterRadius);

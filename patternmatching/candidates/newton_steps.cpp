@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "frame/iterations.h"
 #include "frame/parallel.h"
 #include "geometry/solvers/matrix.h"
 #include "platform/kernels/numbers.h"
@@ -104,7 +105,8 @@ NewtonPass SubpixelPass(int steps, double tolerance, bool turns) {
   const double pixels = turns ? std::abs(units) : float(Limited(units, 0.0, 1.0));
   const bool mustConverge = pixels != 0;
   if (steps == 0) steps = mustConverge ? 150 : 20;
-  return {steps, mustConverge, pixels, turns ? ToRadians(units) : kTop<double>};
+  return {std::min(steps, kMostIterations), mustConverge, pixels,
+          turns ? ToRadians(units) : kTop<double>};
 }
 
 void RunNewtonPass(Candidates& candidates, const NewtonRules& rules, const NewtonPass& pass,

@@ -109,7 +109,7 @@ void ToRectified(const StereoCalibrationData& rig, std::span<PointDouble> positi
 
 void CheckFitsTable(const StereoCalibrationData& rig, const GRImage_struct* image) {
   const bool fits = image->width == int(rig.size.width) && image->height == int(rig.size.height);
-  ThrowUnless(rig.inverseTable.empty() || fits, kSizesDiffer);
+  ThrowUnless(fits || !(rig.tablesBuilt && rig.unrectifiedGeometry), kSizesDiffer);
 }
 
 void CheckFloat(const GRImage_struct* image) {

@@ -25,6 +25,7 @@ class PointConverter {
  public:
   PointConverter(const DisparityInput& input, StereoPoint translation, StereoPoint angles);
 
+  const GRImage_struct* image() const { return input_.image; }
   bool IsInImage(PointFloat position) const;
   // For a position in the image. Returns whether it has a disparity.
   bool Convert(const StereoCalibrationData& rig, PointFloat position, StereoPoint& point) const;

@@ -175,6 +175,7 @@ void GetRectifiedImage(const StereoCalibrationData& rig, const GRImage_struct* s
   ThrowUnless(HasPixels(source), kNoPixels);
   ThrowUnless(IsOneOf<PixelU8, PixelRGB32, PixelHSL32>(source->type), kTypeNotSupported);
   ThrowUnless(interpolation <= 1, kBadInterpolation);
+  ThrowUnless(rig.Suits(source), kSizesDiffer);
   std::optional<AutoGRImage> spare;
   const GRImage_struct* grey = ApartFrom(destination, source, spare);
   if (IsColour(source->type)) {

@@ -96,6 +96,12 @@ bool StereoCalibrationData::IsPlausible() const {
          AllFinite(R, T, E, F, Q) && std::ranges::all_of(cameras, isCamera);
 }
 
+bool StereoCalibrationData::Suits(const GRImage_struct* image) const {
+  constexpr double kFewPixels = 1 << 19, kMostRatio = 64;
+  const auto pixels = [](const auto& of) { return double(of.width) * of.height; };
+  return std::max(pixels(size), pixels(rectifiedSize)) <= kFewPixels + kMostRatio * pixels(*image);
+}
+
 void StereoCalibrationData::Exchange(PropertyExchange& exchange) {
   auto& [first, second] = cameras;
   // Older readers take every record that has no need of the newer form.

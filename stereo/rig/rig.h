@@ -42,6 +42,8 @@ struct StereoCalibrationData {
   void Exchange(PropertyExchange& exchange);
   // Whether loaded values can be worked with, and in an amount of memory that a camera may need.
   bool IsPlausible() const;
+  // Whether the work and memory that the learnt sizes ask for are in proportion to that image.
+  bool Suits(const GRImage_struct* image) const;
   // Those that the flags ask for.
   void BuildTables();
 

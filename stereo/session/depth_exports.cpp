@@ -12,7 +12,8 @@ Step Checked(const StereoDepthRange* range) { return range ? Checked(*range) : N
 // Only a position in the image needs the calibration. Returns its status.
 int32_t ConvertOne(const Lumeno3DSessionHandle* handle, const PointConverter& converter,
                    PointFloat position, StereoPoint& point) {
-  if (converter.IsInImage(position)) return converter.Convert(handle->rig(), position, point);
+  if (converter.IsInImage(position))
+    return converter.Convert(handle->RigFor(converter.image()), position, point);
   point = {position.x, position.y, 1};
   return 0;
 }
@@ -59,12 +60,13 @@ extern "C" int ovraLumeno3DBincocularStereoGetDepthImage(
 extern "C" int ovraLumeno3DBincocularStereoGetDepthPlanes(
     const GRImage_struct* disparity, GRImage_struct* x, GRImage_struct* y, GRImage_struct* z,
     Lumeno3DSessionHandle* session, uint32_t, float invalid, const StereoDepthRange* range) {
-  return CCall(639,
-               {Checked(range), Read(disparity), Write(x), Write(y), Write(z), NotNull(session),
-                HoldSession(session)},
-               [&] {
-                 GetDepthPlanes(session->rig(), {disparity, invalid, *range}, {x, y, z});
-               });
+  return CCall(
+      639,
+      {Checked(range), Read(disparity), Write(x), Write(y), Write(z), NotNull(session),
+       HoldSession(session)},
+      [&] {
+        GetDepthPlanes(session->RigFor(disparity), {disparity, invalid, *range}, {x, y, z});
+      });
 }
 
 extern "C" StereoPointReport_struct* ovraLumeno3DBincocularConvertPixelTo3DCoordinates(
@@ -116,7 +118,7 @@ extern "C" void GW_Lumeno3DBincocularStereoGetDepthPlanes(
          {Found(handle), Checked(range), Read(disparity), WriteOrInPlace(x), WriteOrInPlace(y),
           WriteOrInPlace(z), HoldSession(handle)},
          [&](auto* from, auto* xs, auto* ys, auto* zs) {
-           GetDepthPlanes(handle->rig(), {from, invalid, range}, {xs, ys, zs});
+           GetDepthPlanes(handle->RigFor(from), {from, invalid, range}, {xs, ys, zs});
          });
 }
 

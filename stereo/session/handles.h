@@ -8,6 +8,9 @@
 
 struct Lumeno3DSessionHandle {
   const Stereo::StereoCalibrationData& rig() const { return session->rig(); }
+  const Stereo::StereoCalibrationData& RigFor(const GRImage_struct* image) const {
+    return session->RigFor(image);
+  }
 
   ComPtr<Stereo::BinocularStereoSession> session;  // never null
 };

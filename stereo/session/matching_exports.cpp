@@ -32,7 +32,7 @@ int MatchForCaller(const Lumeno3DSessionHandle* session, const MatchImages& imag
       628,
       {Read(images.left), Read(images.right), Write(images.disparity), NotNull(session),
        Given(method), WriteIfGiven(images.confidence), HoldSession(session)},
-      [&] { RectifyAndMatch(session->rig(), images, method); }, name);
+      [&] { RectifyAndMatch(session->RigFor(images.left), images, method); }, name);
 }
 
 struct HostImages {
@@ -43,7 +43,7 @@ void MatchForHost(const uint32_t* session, const HostImages& images, const auto&
                   GW_Error_struct* error, const char* name = __builtin_FUNCTION()) {
   const Lumeno3DSessionHandle* handle = FindSession(session);
   const auto match = [&](auto* left, auto* right, auto* disparity, auto* confidence) {
-    RectifyAndMatch(handle->rig(), {left, right, disparity, confidence}, method);
+    RectifyAndMatch(handle->RigFor(left), {left, right, disparity, confidence}, method);
   };
   GWCall(628, error,
          {Found(handle), Read(images.left), Read(images.right), Write(images.disparity),
@@ -77,8 +77,9 @@ extern "C" int ovraLumeno3DBincocularStereoGetRectifiedImage(const GRImage_struc
                                                              uint32_t camera,
                                                              uint32_t interpolation) {
   return CCall(
-      631, {Read(source), Write(destination), NotNull(session), HoldSession(session)},
-      [&] { GetRectifiedImage(session->rig(), source, destination, camera, interpolation); });
+      631, {Read(source), Write(destination), NotNull(session), HoldSession(session)}, [&] {
+        GetRectifiedImage(session->RigFor(source), source, destination, camera, interpolation);
+      });
 }
 
 extern "C" void GW_Lumeno3DBincocularStereoGetRectifiedImage(
@@ -88,7 +89,7 @@ extern "C" void GW_Lumeno3DBincocularStereoGetRectifiedImage(
   GWCall(631, error,
          {Found(handle), Read(source), WriteOrInPlace(destination), HoldSession(handle)},
          [&](auto* from, auto* to) {
-           GetRectifiedImage(handle->rig(), from, to, camera, interpolation);
+           GetRectifiedImage(handle->RigFor(from), from, to, camera, interpolation);
          });
 }
 

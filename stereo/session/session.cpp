@@ -17,6 +17,15 @@ const StereoCalibrationData& BinocularStereoSession::rig() const {
   return calibrations_.front();
 }
 
+const StereoCalibrationData& BinocularStereoSession::RigFor(const GRImage_struct* image) {
+  if (rig().tablesBuilt && rig().left().table.empty() && rig().Suits(image)) {
+    StereoCalibrationData complete = rig();
+    complete.BuildTables();
+    calibrations_.front() = std::move(complete);
+  }
+  return rig();
+}
+
 void BinocularStereoSession::SetRig(StereoCalibrationData rig) {
   Forget();
   calibrations_.push_back(std::move(rig));
@@ -42,7 +51,6 @@ ComPtr<BinocularStereoSession> BinocularStereoSession::ReadFromFile(const char* 
   ThrowUnless(status == kSuccess, status == kCannotReadFile ? status : kBadFileFormat);
   const ComPtr<BinocularStereoSession> session = BinocularStereoExtraInfo::PayloadOf(image).session;
   ThrowUnless(bool(session), kBadFileFormat);
-  if (session->calibrated_) session->calibrations_.front().BuildTables();
   session->ready_ = true;
   return session;
 }

@@ -11,11 +11,13 @@ class BinocularStereoSession final : public CZRComObject<IPropertyExchange> {
  public:
   static constexpr GUID kClassId = MakeGuid("919C07EB-FB82-496F-BD03-E645A49B1C48");
 
-  // A load builds no tables: any image may carry a session that nobody wants.
+  // A load builds no tables, since nothing in a file vouches for their size.
   void Exchange(PropertyExchange& exchange) override;
 
   // kStereoNotCalibrated.
   const StereoCalibrationData& rig() const;
+  // With its tables, which the first image that the rig suits brings about.
+  const StereoCalibrationData& RigFor(const GRImage_struct* image);
   void SetRig(StereoCalibrationData rig);
   void Forget();
 

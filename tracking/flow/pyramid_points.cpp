@@ -1,6 +1,7 @@
 #include <cfloat>
 #include <memory>
 
+#include "frame/iterations.h"
 #include "frame/parallel.h"
 #include "geometry/points.h"
 #include "platform/kernels/halve.h"
@@ -11,7 +12,7 @@
 namespace Tracking {
 namespace {
 
-constexpr int kSmallestWindow = 2, kLargestWindow = 1024, kMostIterations = 1000;
+constexpr int kSmallestWindow = 2, kLargestWindow = 1024;
 constexpr float kFarOutside = 100;
 
 // The first `size` weights as 32768ths of their sum.

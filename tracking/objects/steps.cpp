@@ -1,5 +1,6 @@
 #include "tracking/objects/steps.h"
 
+#include "frame/iterations.h"
 #include "geometry/points.h"
 #include "platform/services/regions/raster.h"
 #include "tracking/objects/modelling.h"
@@ -169,7 +170,8 @@ std::optional<Sighting> TrackObject(const GRImage_struct* frame, const MeanShift
   const int width = object.windowWidth, height = object.windowHeight;
   const SearchArea area(frame, RoundedPixel(object.position), width, height);
   Candidate candidate(area, object.state, options.bins);
-  const auto centre = SearchMeanShift(area, candidate, object, options.maxIterations);
+  const auto centre =
+      SearchMeanShift(area, candidate, object, std::min(options.maxIterations, kMostIterations));
   if (!centre) return {};
   const double similarity =
       HistogramSimilarity<float>(object.model, candidate.HistogramAt(*centre));
@@ -202,8 +204,8 @@ std::optional<Sighting> TrackObject(const GRImage_struct* frame,
     return HistogramSimilarity<double>(object.model, candidate.HistogramAt(centre));
   };
 
-  const ExtendedSearch search =
-      SearchExtended(area, candidate, object, start, options.maxIterations);
+  const ExtendedSearch search = SearchExtended(area, candidate, object, start,
+                                               std::min(options.maxIterations, kMostIterations));
   const auto measured = search.lost ? std::nullopt : MeasuredState(search, object.kalman);
   const int score =
       measured ? std::min(Saturate<int>(similarityAt(search.centre) * 1000.0 + 0.5), kPerfectScore)
