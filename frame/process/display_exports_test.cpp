@@ -37,6 +37,23 @@ TEST(Display, EachSwitchHasItsOwnNumber) {
   }
 }
 
+TEST(Display, TellsTheViewAndTheToolsThatWereSet) {
+  const auto owner = NewDisplay();
+  Display_struct* display = owner.get();
+  Point_struct centre;
+  Ord_356(display, 1), Ord_362(display, 2, 3, {7, 9}), Ord_77(display, &centre);
+  EXPECT_EQ(std::tuple(display->xZoom, display->yZoom, display->zoomToFit, centre.x, centre.y),
+            std::tuple(2, 3, false, 7, 9));
+  const DisplayMapping mapping{1, 10, 900, 2};
+  DisplayMapping told{};
+  Ord_222(display, &mapping), Ord_223(display, &told);
+  EXPECT_EQ(told.high, 900);
+  uint32_t tool = 0, most = 0;
+  Ord_11(display, OVRA_CONTOUR_ANNULUS), Ord_302(display, 4);
+  Ord_361(display, &tool), Ord_360(display, &most);
+  EXPECT_EQ(std::tuple(tool, most), std::tuple(OVRA_CONTOUR_ANNULUS, 4));
+}
+
 TEST(Display, ElementsAreCopiedInAndOut) {
   const auto owner = NewDisplay();
   Display_struct* display = owner.get();

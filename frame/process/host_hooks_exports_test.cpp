@@ -6,12 +6,14 @@
 
 #include "frame/calls/errors.h"
 #include "frame/calls/roi_result.h"
+#include "ovra/errors.h"
 #include "ovra/images.h"
 #include "platform/host/driver_module.h"
 #include "platform/host/runtime_module.h"
 #include "platform/host/windows/image_control.h"
 #include "platform/host/windows/overlay_objects.h"
 #include "private/host.h"
+#include "private/process.h"
 #include "testing/checks.h"
 #include "testing/stand_in.h"
 
@@ -89,4 +91,14 @@ TEST(HostHooks, TheDriversStatusPassesAndAnyOtherFailureIsOneCode) {
   EXPECT_EQ(ErrorText(Status(kUnknownId)), "No such id.");
   EXPECT_EQ(ErrorText(Status(kUnknownId + 1)), ErrorText(kUnknownError));
   SetDriverModule(nullptr);
+}
+
+TEST(DebugEntries, LeaveTheLastErrorAlone) {
+  ASSERT_FALSE(ovraSetImageSize(nullptr, 1, 1));
+  for (const auto entry :
+       {GW_DebugGetValue, Priv_ClearAllMatchListCheckPoint, Priv_GetCoarseMatchLocations,
+        Priv_GetKeysAndUsedPyrLevel, Priv_SetFlagValue}) {
+    entry();
+  }
+  EXPECT_EQ(ovraGetLastError(), kNotAnImage);
 }

@@ -173,6 +173,13 @@ TEST(Find, ShowsWhatIsAskedFor) {
   Owned(ovraFindEdge2(image, Box(4, 27, 56, 33), nullptr, nullptr, &options, &fit));
   EXPECT_EQ(ItemsShown(image), (std::array{1, 3 + 1, 3, 3}));
 
+  const TestImage half = EdgeScene(60, 60, HalfPlaneDepth({30, 30}, 135), 1, /*noise=*/0);
+  const auto radial =
+      Owned(ovraFindConcentricEdge2(half, ring, nullptr, nullptr, &options, nullptr));
+  const int arcs = int(radial->pointCount);
+  EXPECT_GT(arcs, 3);
+  EXPECT_EQ(ItemsShown(half)[1], 2 * arcs + 2);  // each with its first degree, and two arrowheads
+
   const TestImage arrow(OVRA_IMAGE_U8, 30, 30);
   OverlayArrowLine(arrow, {{10, 10}, {20, 10}}, {}, {.line = false}, "");
   std::vector<double> head;

@@ -34,6 +34,23 @@ TEST(ContourTemplates, AGoodPartLiesOnItsMasterAtAnyAngle) {
   EXPECT_EQ(Outcome(ovraContourLearn(master, &defaults, disc)), kSizesDiffer);
 }
 
+TEST(ContourTemplates, ACalibratedPartIsMeasuredInItsUnitsToo) {
+  const TestImage master = WithContour(BracketTemplate());
+  const AdvancedSetupDataOption_struct allEdgePoints{14, 1};
+  const auto setup = Owned(ovraContourSetupLearnPattern(master, &allEdgePoints, 1));
+  ASSERT_TRUE(ovraContourLearn(master, setup.get(), nullptr));
+  TestImage scene = BracketScene(300, 290, {{{150.3, 140.6}, 33.3}});
+  const CalibrationGrid grid{0.25, 0.25, 0};
+  ASSERT_TRUE(ovraSetSimpleCalibration2(scene, &grid));
+  const TestImage part = WithContour(std::move(scene));
+  const auto distances = Owned(ovraContourComputeDistances(part, master, nullptr, 0));
+  ASSERT_EQ(Outcome(bool(distances)), kSuccess);
+  ASSERT_GT(distances->pixelCount, 300u);
+  ASSERT_EQ(distances->realWorldCount, distances->pixelCount);
+  for (uint32_t i = 0; i < distances->pixelCount; ++i)
+    ASSERT_NEAR(distances->realWorld[i].length, distances->pixel[i].length / 4, 1e-3) << i;
+}
+
 TEST(ContourTemplates, TheHostLearnsWithTheSetupItGetsBackAndMeasures) {
   const TestImage master = WithContour(BracketTemplate());
   const TestImage part = WithContour(BracketScene(300, 290, {{{150.3, 140.6}, 33.3}}));

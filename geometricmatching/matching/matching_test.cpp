@@ -72,6 +72,54 @@ TEST(FeatureMatching, ARingHasNoAngleToMissARangeBy) {
   EXPECT_LT(PoseError(matches[0].pixel, kPose).pixels, 0.5);
 }
 
+TEST(FeatureMatching, LearnsTheArcOfACutDiscAndFindsItsPartner) {
+  const auto draw = [](int width, int height, const BracketPose& pose) {
+    const GeometricMatching::Placement back({}, -pose.angle, 1);
+    return PartImage(width, height, [&](PointDouble pixel) {
+      const PointDouble p = back(pixel - pose.at);
+      return std::max({PointLength(p) - 65, p.x - 30, -DiscOutline{{-15, -25}, 12}(p)});
+    });
+  };
+  const TestImage learnt = draw(200, 170, {{100, 85}});
+  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+  const auto matches = FeatureSearch()(draw(300, 290, kPose), learnt);
+  ASSERT_EQ(matches.size(), 1u);
+  const PoseError error(matches[0].pixel, kPose);
+  EXPECT_LT(error.pixels, 0.5);
+  EXPECT_LT(error.degrees, 2);  // points on the arc have partners at any angle, and hold it back
+  const std::span features(matches[0].features, matches[0].featureCount);
+  const auto feature = std::ranges::find(features, OVRA_FEATURE_ARC, &QBX_FeatureData::type);
+  ASSERT_NE(feature, features.end());
+  const auto& arc = *static_cast<ArcReportData*>(feature->feature);
+  EXPECT_LT(PointLength(ToDouble(arc.centre) - kPose.at), 1);
+  EXPECT_NEAR(arc.radius, 65, 1);
+}
+
+TEST(FeatureMatching, TwoBarsSideBySideAreAPairOfParallelLines) {
+  const auto draw = [](int width, int height, const BracketPose& pose) {
+    const GeometricMatching::Placement back({}, -pose.angle, 1);
+    return PartImage(width, height, [&](PointDouble pixel) {
+      const PointDouble p = back(pixel - pose.at);
+      const double bars = std::max(std::abs(p.x) - 70, std::abs(std::abs(p.y) - 30) - 10);
+      return std::min(bars, DiscOutline{{40, 62}, 12}(p));
+    });
+  };
+  const TestImage learnt = draw(200, 170, {{100, 85}}), scene = draw(300, 290, kPose);
+  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+  EXPECT_TRUE(IsAt(FeatureSearch()(scene, learnt), kPose));
+
+  uint32_t curveCount;
+  const auto curves = Owned(ovraExtractCurves(scene, nullptr, nullptr, &curveCount));
+  const int32_t type = OVRA_FEATURE_PAIR_OF_PARALLEL_LINES;
+  int32_t count;
+  const auto found =
+      Owned(ovraGetGeometricFeaturesFromCurves(curves.get(), curveCount, &type, 1, &count));
+  EXPECT_TRUE(std::ranges::any_of(std::span(found.get(), count), [](const QBX_FeatureData& data) {
+    const auto& pair = *static_cast<PairOfParallelLinesReportData*>(data.feature);
+    return std::abs(pair.distance - 60) < 1 && std::abs(pair.first.distance - 20) < 1.5;
+  })) << count;
+}
+
 TEST(FeatureMatching, WithoutSeparationLimitsEveryPartIsReported) {
   FeatureSearch search;
   search.options.matchCount = 4;

@@ -70,6 +70,26 @@ TEST(GeometricSetups, AreParsedBackAndChecked) {
   EXPECT_EQ(StatusOf([&] { LoadSetup<GHT_MatchSetupData>(bytes); }), kBadSearchStrategy);
 }
 
+TEST(GeometricSetups, ThoseForLearningAreParsedBack) {
+  CurveOptions curves = kDefaultCurveOptions;
+  curves.rowStep = 7;
+  const HostArray<uint8_t> edgePoints, features;
+  HostError error;
+  GW_SetupLearnGeometricPattern_v2(&curves, edgePoints, &error);
+  GW_AdvancedSetupLearnGeometricPattern_v2(edgePoints, Options{{11, 30}}, &error);
+  GW_GHTLearnSetup first{};
+  ASSERT_EQ(Priv_GetGHTLearnSetupDataFromString(edgePoints, &first, &error), 0);
+  EXPECT_EQ(first.options.curveOptions.rowStep, 7);
+  EXPECT_EQ(first.options.minimumAngle, 30);
+
+  GW_SetupLearnGeometricPattern(&curves, features, &error);
+  GW_AdvancedSetupLearnGeometricPattern(features, Options{{9, 5}}, &error);
+  GW_GPMLearnSetup second{};
+  ASSERT_EQ(Priv_GetGPMLearnSetupDataFromString(features, &second, &error), 0);
+  EXPECT_EQ(second.options.curveOptions.rowStep, 7);
+  EXPECT_EQ(second.options.option9, 5u);
+}
+
 TEST(GeometricSetups, MatchOptionsKeepTheirStoredForm) {
   const MatchRangeEntry range{OVRA_RANGE_ANGLE, -10, 10};
   MatchOptions saved(GPM_MatchSetupData({.flags = {1, 0, 1, {}, 0}, .ranges = {&range, 1}}), 3,

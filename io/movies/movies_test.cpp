@@ -6,6 +6,7 @@
 #include "io/movies/video_codecs.h"
 #include "ovra/errors.h"
 #include "platform/services/images/convert.h"
+#include "private/movies.h"
 #include "testing/checks.h"
 #include "testing/files.h"
 
@@ -63,6 +64,27 @@ TEST_F(Movies, EveryCodecGivesItsFramesBackInAnyOrder) {
       EXPECT_EQ(Outcome(ovraReadAVIFrame2(image, movie.get(), 28)), kNoSuchFrame);
     }
   }
+}
+
+TEST_F(Movies, ThePrivateEntriesWorkWithAListedCodec) {
+  int32_t count = 0;
+  const CallerResult<char*> names(ovraGetFilterNames(&count));
+  ASSERT_EQ(size_t(count), std::size(kVideoCodecs));
+  const TestImage frame = Frame(1, OVRA_IMAGE_U8), image;
+  uint32_t movie = ovraCreateAVI(file, names.get()[0], 0, 0, 4);
+  ASSERT_EQ(Outcome(Ord_300(frame, movie, "lot", 4, 0)), kSuccess);
+  ASSERT_TRUE(ovraCloseAVI(movie));
+
+  movie = ovraOpenAVI(file);
+  AVIFileInfo_struct info{};
+  ASSERT_TRUE(ovraGetAVIInfo(movie, &info));
+  EXPECT_STREQ(info.filterName, names.get()[0]);
+  char data[8] = "";
+  uint32_t size = sizeof data;
+  EXPECT_EQ(Outcome(Ord_301(image, movie, 0, data, &size, 0)), kSuccess);
+  EXPECT_STREQ(data, "lot");
+  EXPECT_TRUE(SamePixels(image, frame));
+  EXPECT_TRUE(ovraCloseAVI(movie));
 }
 
 TEST_F(Movies, DeepFramesAndTheirDataAreKeptExactly) {

@@ -1,7 +1,9 @@
 #include "gw/ocr.h"
+#include "ocr/reading/text_region.h"
 #include "ovra/errors.h"
 #include "private/ocr.h"
 #include "testing/checks.h"
+#include "testing/files.h"
 #include "testing/host.h"
 #include "testing/print_scenes.h"
 #include "testing/regions.h"
@@ -118,6 +120,18 @@ TEST(OcrReports, PlaceCharactersAndTellRefusals) {
   Ord_2076(list);
 }
 
+TEST(OcrReports, ABoxInAnUnwrappedRingMapsBackOntoItsCharacter) {
+  const PrintPicture ring = DrawPrint({.text = "A7E", .radius = 60});
+  const auto report = TrainedOnDots().Read(ring.image, ring.region);
+  ASSERT_EQ(report->count, 3u);
+  const Ocr::TextRegion region(ring.image, ring.region->first, Ocr::kTopsInwards);
+  for (int i = 0; i < 3; ++i) {
+    const auto& c = report->characters[i];
+    const PointDouble middle{c.left + (c.width - 1) / 2.0, c.top + (c.height - 1) / 2.0};
+    EXPECT_LT(PointLength(region.ToImage(middle, {}) - ring.centres[i]), 2) << i;
+  }
+}
+
 struct OcrHost : testing::Test {
   OcrHost() { GW_CreateSession(&session, &error); }
   ~OcrHost() override {
@@ -196,6 +210,26 @@ TEST_F(OcrHost, ReadsWithTheSessionsSettings) {
   }
   EXPECT_GT(marked, 200);
   EXPECT_GT(onInk, 0.85 * marked);
+}
+
+TEST_F(OcrHost, EditedCharactersComeBackFromAFileAndVerify) {
+  const TestImage print = DrawPrint({"TE"}).image;
+  GW_Train4(&session, print.ref(), nullptr, 1, "Tx", OVRA_ALL_CHARACTERS, &error);
+  GW_RenameCharacter(&session, 1, "E", &error);
+  GW_SetReferenceChar(&session, 1, true, &error);
+  const TestFolder folder;
+  GW_WriteOCRFile(&session, folder / "set", "caf\xE9", &error);
+  GW_DeleteCharacter(&session, 0, true, &error);
+  GW_ReadOCRFileNG(&session, folder / "set", OVRA_OCR_FILE_ALL, false, text, &error);
+  EXPECT_EQ(HostString(text), "caf\xC3\xA9");
+
+  uint32_t isReference = 0;
+  GW_GetCharacterInfo2(&session, 1, nullptr, nullptr, text, &isReference, &error);
+  EXPECT_EQ(HostString(text), "E");
+  EXPECT_TRUE(isReference);
+  const HostArray<int32_t> scores;
+  GW_VerifyText(&session, print.ref(), "TE", nullptr, nullptr, scores, &error);
+  EXPECT_THAT(scores.elements(), ElementsAre(0, 1000));
 }
 
 TEST_F(OcrHost, ReadsARingClockwiseAndReportsCorners) {

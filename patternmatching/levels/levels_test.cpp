@@ -1,3 +1,5 @@
+#include "filters/linear/diffusion.h"
+#include "ovra.h"
 #include "patternmatching/levels/level_points.h"
 #include "patternmatching/levels/pyramid.h"
 #include "testing/pattern_templates.h"
@@ -26,6 +28,17 @@ TEST(ImagePyramid, SixteenBitLevelsAreRoundedOnce) {
   const TestImage enlarged(OVRA_IMAGE_U16);
   ExpandPyramidLevel(pyramid[2], enlarged, 2);
   EXPECT_EQ(std::pair(enlarged->width, int(enlarged.at<PixelU16>(16, 16))), std::pair(32, 1));
+}
+
+TEST(ImagePyramid, DiffusionFollowsTheSettingsOfTheProcess) {
+  const TestImage image(OVRA_IMAGE_U8, 0, 0, /*border=*/3), expected;
+  ThrowIfError(CopyImagePixels(RandomImage<PixelU8>(24, 20), image));
+  for (const auto [rate, contrast, iterations] : {NonLinearPyramidSettings{0.05, 90, 3}, {}}) {
+    EnableNonLinearFilterForPyramid(0, rate, contrast, iterations);
+    const ImagePyramid pyramid(image, nullptr, 1, kDiffusionFilter);
+    ThrowIfError(NonLinearFilterImpl(image, expected, rate, contrast, iterations, /*halves=*/true));
+    EXPECT_TRUE(SamePixels(pyramid[1], expected)) << rate;
+  }
 }
 
 TEST(TurnedImage, QuarterTurnsAreExactAndOthersBilinear) {

@@ -422,4 +422,14 @@ TEST(SampleMatching, TheHostAndTheOrdinalsFindAndRefine) {
   EXPECT_TRUE(AreAt(recordsOf(matches), {kTurned[3]}));
 }
 
+TEST(SampleLearning, TheHostGetsTheMaskOfLearningBack) {
+  const TestImage pattern = PartTemplate(56, 59), told;
+  const TestImage mask = GeneratedImage<PixelU8>(56, 59, [](int x, int y) { return x + y < 20; });
+  ASSERT_TRUE(ovraLearnPattern3(pattern, 0, nullptr, mask));
+  HostError error;
+  GW_GetTemplateMask(pattern.ref(), told.ref(), &error);
+  EXPECT_EQ(error.Take(), kSuccess);
+  EXPECT_TRUE(SamePixels(told, mask));
+}
+
 }  // namespace

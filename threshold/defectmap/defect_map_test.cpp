@@ -1,9 +1,12 @@
 #include "gw/defect_map.h"
 
+#include "geometry/points.h"
 #include "geometry/rotated_outline.h"
+#include "ovra/calibration.h"
 #include "ovra/copy.h"
 #include "ovra/defect_map.h"
 #include "testing/checks.h"
+#include "testing/owned.h"
 #include "threshold/defectmap/score_map.h"
 
 namespace {
@@ -46,6 +49,22 @@ TEST(DefectMap, ShowsABlotAndNothingOnAPerfectMatch) {
                            return 1600 * overlap(x - 11) * overlap(y - 7) / 25;
                          })));
   EXPECT_TRUE(SamePixels(spare, Drawn({"7"})));
+}
+
+TEST(DefectMap, OfACalibratedImageLiesWhereItsMatchDoes) {
+  PatternSearchInputs search = PerfectMatches(21, 15, 1);
+  search.matchAngles = {90};
+  const TestImage searched(OVRA_IMAGE_U8, 100, 80), map(OVRA_IMAGE_FLOAT);
+  const CalibrationGrid grid{0.5, 0.5, 0};
+  ASSERT_TRUE(ovraSetSimpleCalibration2(searched, &grid));
+  AttachScoreMapCalculator(searched, search);
+  GRImage_struct* maps = map;
+  ASSERT_EQ(Outcome(ovraCalculateDefectMap(searched, 3, &maps, 1)), kSuccess);
+  const auto placeOf = [](const TestImage& image, PointFloat pixel) {
+    return ToDouble(Owned(ovraTransformPixelToRealWorld(image, &pixel, 1))->points[0]);
+  };
+  EXPECT_LT(PointLength(placeOf(map, {10, 7}) - placeOf(searched, {50, 40})), 0.01);
+  EXPECT_LT(PointLength(placeOf(map, {16, 9}) - placeOf(searched, {52, 34})), 0.01);
 }
 
 TEST(DefectMap, WindowsMasksAndWeights) {

@@ -65,6 +65,24 @@ TEST(Grading, AFlawlessSymbolGetsTheBestGrades) {
   }
 }
 
+TEST(Grading, FollowsAGridThatTheReaderMeasured) {
+  SymbolScene scene = kGood;
+  scene.degrees = 0;
+  const TestImage even = DrawSymbol(FillDataMatrix(20, 20).modules, scene).image;
+  // The middle columns lie most of a module to one side.
+  const TestImage image = GeneratedImage<PixelU8>(even->width, even->height, [&](int x, int y) {
+    const double along = std::clamp((x - scene.margin) / 160.0, 0.0, 1.0);
+    return even.at<PixelU8>(x + int(std::lround(24 * along * (1 - along))), y);
+  });
+  DataMatrixReader reader;
+  reader.gradingMode = OVRA_DATA_MATRIX_PREPARE_GRADING;
+  ASSERT_TRUE(reader.Read(image)->found);
+  ISO15415GradeReport_struct report{};
+  ASSERT_TRUE(ovraGradeDataMatrixBarcodeISO15415(image, &report));
+  EXPECT_EQ(report.basic.unusedErrorCorrection.value, 1);
+  EXPECT_GE(report.modulationGrade, 2u);  // boundaries are truncated to fifths of a module
+}
+
 TEST(Grading, MeasuresContrastAndStretch) {
   SymbolScene scene = kGood;
   scene.ink = 70, scene.paper = 190, scene.rowHeight = 1.09;
