@@ -2,15 +2,8 @@
 #include "frame/calls/export.h"
 #include "frame/objects/host_array.h"
 #include "gw/pixels.h"
+#include "platform/services/images/colour_rows.h"
 #include "platform/services/images/pixel_types.h"
-
-namespace {
-
-void Require32Bits(const ImageInfo* image) {
-  ThrowUnless(IsOneOf<PixelRGB32, PixelHSL32>(image->type), kTypeNotSupported);
-}
-
-}  // namespace
 
 extern "C" void GW_GetColorPixelValue(const GW_GRImage_struct* image, int32_t x, int32_t y,
                                       uint32_t* colour, GW_Error_struct* error) {
@@ -41,7 +34,7 @@ extern "C" void GW_SetColorPixelValue_v2(GW_GRImage_struct* image, int32_t x, in
 extern "C" void GW_GetColorPixelLine(const GW_GRImage_struct* image, const PixelLine* line,
                                      GWHandle colours, GW_Error_struct* error) {
   GWCall(152, error, {Read(image), NotNull(line)}, [&](auto* from) {
-    Require32Bits(from);
+    RequireColour32(from);
     const CZRGWArray<uint32_t> values(colours);
     return GetColorPixelLineImpl(from, {line->start, line->end}, &*values, nullptr);
   });
@@ -60,7 +53,7 @@ extern "C" void GW_GetColorPixelLine_v2(const GW_GRImage_struct* image, const Pi
 extern "C" void GW_SetColorPixelLine(GW_GRImage_struct* image, const PixelLine* line,
                                      GWHandle colours, GW_Error_struct* error) {
   GWCall(157, error, {Write(image), NotNull(line)}, [&](auto* to) {
-    Require32Bits(to);
+    RequireColour32(to);
     return SetColorPixelLineImpl(to, {line->start, line->end},
                                  HostElements<const uint32_t>(colours), {});
   });
@@ -79,7 +72,7 @@ extern "C" void GW_SetColorPixelLine_v2(GW_GRImage_struct* image, const PixelLin
 extern "C" void GW_ArrayToColorImage(GW_GRImage_struct* image, GWHandle colours,
                                      GW_Error_struct* error) {
   GWCall(142, error, {Write(image)}, [&](auto* to) {
-    Require32Bits(to);
+    RequireColour32(to);
     return ArrayToColorImageImpl(to, CZRGWArray2D<uint32_t>(colours)->get());
   });
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "geometricmatching/curves/model_curve.h"
+#include "geometry/turns.h"
 #include "platform/services/regions/angles.h"
 
 inline GeometricMatching::ModelCurve Traced(const std::vector<PointDouble>& vertices) {
@@ -35,7 +36,6 @@ inline GeometricMatching::ModelCurve TracedEllipse(double a, double b, double fr
 
 // Clockwise about the origin.
 inline GeometricMatching::ModelCurve Turned(GeometricMatching::ModelCurve curve, double radians) {
-  for (PointDouble& p : curve.points)
-    p = std::cos(radians) * p + std::sin(radians) * QuarterTurn(p);
+  for (PointDouble& p : curve.points) p = RotatePoint(p, radians);
   return curve;
 }

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "calibration/models/scatter.h"
+#include "geometry/scatter.h"
 #include "operators/pixelwise/threshold.h"
 #include "particles/encoding/encoding.h"
 #include "platform/services/regions/angles.h"
@@ -109,7 +109,7 @@ PointPairList AssignGridPositions(const std::vector<GridDot>& found, PointDouble
   Points dots;
   for (const GridDot& dot : found) dots.push_back(dot.centre);
   const PointIndex index(dots);
-  const uint32_t seed = index.Nearest(Scatter(dots).mean).index;
+  const uint32_t seed = index.Nearest(CentroidOf(dots)).index;
   const GridBasis basis = EstimateGridBasis(dots, index, dots[seed]);
   std::vector<Place> places = {{seed, 0, 0}};
   std::set<std::pair<int, int>> used = {{0, 0}};

@@ -1,8 +1,8 @@
 #include "calibration/lens/pose.h"
 
 #include "calibration/models/perspective.h"
-#include "calibration/models/scatter.h"
 #include "calibration/numeric/minimiser.h"
+#include "geometry/scatter.h"
 #include "geometry/solvers/svd.h"
 #include "platform/services/regions/angles.h"
 
@@ -51,7 +51,7 @@ double DepthOf(const ViewPose& pose, const Vector3& turned) {
 
 // The columns of a perspective in focal lengths are two axes of the target and its place.
 ViewPose PoseOfPerspective(const Points& seen, const Points& target, double inlierThreshold) {
-  const PointDouble middle = Scatter(target).mean;
+  const PointDouble middle = CentroidOf(target);
   Points centred = target;
   for (PointDouble& point : centred) point = point - middle;
   const ProjectiveMatrix h = EstimateProjectionRobust(seen, centred, inlierThreshold).H;

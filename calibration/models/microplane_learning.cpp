@@ -26,7 +26,7 @@ Points RowsOf(const Points& points, uint32_t own, const Indices& neighbours) {
 }
 
 std::optional<FittedPlane> FitLocalPlane(const Points& from, const Points& to) {
-  const Scatter in(from), out(to);
+  const CentredScatter in(from), out(to);
   if (!in.SpansPlane() || !out.SpansPlane()) return {};
   PointDouble withX = {0, 0}, withY = {0, 0}, misses = {0, 0};
   for (size_t i = 0; i < from.size(); ++i) {

@@ -29,7 +29,7 @@ PerspectiveMapping EstimateProjectionRobust(std::span<const PointDouble> pixels,
 void CheckSpread(const PointPairList& pairs) {
   for (const Points* points : {&pairs.pixels, &pairs.real}) {
     ThrowUnless(std::ranges::all_of(*points, IsFinite), kCalibrationCoordinateNotFinite);
-    ThrowUnless(Scatter(*points).SpansPlane(), kCalibrationTooFewPoints);
+    ThrowUnless(CentredScatter(*points).SpansPlane(), kCalibrationTooFewPoints);
   }
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "calibration/data.h"
-#include "frame/objects/property_exchange.h"
+#include "frame/objects/stored_fields.h"
 
 namespace Calibration {
 
@@ -14,14 +14,6 @@ inline void Reserved(PropertyExchange& exchange, int words = 1) {
 // As 32 bits; returns the stored one.
 inline bool ExchangeFlag(PropertyExchange& exchange, bool flag) {
   return ExchangeCount(exchange, flag) != 0;
-}
-
-// `count` elements as they lie in memory.
-template <class T>
-void ExchangeElements(PropertyExchange& exchange, std::vector<T>& elements, size_t count) {
-  exchange.Require(count, sizeof(T));
-  if (exchange.IsLoading()) elements.resize(count);
-  exchange.ExchangeBlock(elements.data(), count * sizeof(T));
 }
 
 // Calls fields(object) for a new object when loading; the other passes do not write to theirs.

@@ -3,16 +3,10 @@
 #include <map>
 
 #include "classification/sessions/training.h"
+#include "platform/host/system.h"
 
 namespace Classification {
 namespace {
-
-// Apart from CRand, which other operations seed.
-uint32_t NextRandom() {
-  thread_local uint32_t state = 1;
-  state = state * 214013 + 2531011;
-  return state >> 16 & 0x7FFF;
-}
 
 // The indices of the samples in each fold that has any. Every class is spread evenly.
 using Folds = std::map<uint64_t, std::vector<uint32_t>>;
@@ -22,7 +16,7 @@ Folds DealFolds(const Session& session, uint64_t foldCount) {
   for (std::vector<uint32_t>& members : session.SamplesByClass()) {
     const size_t size = members.size();
     for (size_t i = 0; i < size; ++i) {
-      std::swap(members[i], members[i + NextRandom() % (size - i)]);
+      std::swap(members[i], members[i + CRand() % (size - i)]);
       if (foldCount > 0) folds[((i + 1) * foldCount - 1) / size].push_back(members[i]);
     }
   }

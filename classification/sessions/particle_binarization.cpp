@@ -6,6 +6,7 @@
 #include "operators/geometric/scaling.h"
 #include "operators/pixelwise/threshold.h"
 #include "particles/filter.h"
+#include "platform/kernels/plane_pixels.h"
 #include "platform/services/images/scratch_image.h"
 #include "platform/services/regions/rectangles.h"
 #include "threshold/automatic/auto_threshold.h"
@@ -65,10 +66,7 @@ GW_FloatRange AutomaticRange(const Options::Automatic& options, bool methodSeesP
 }
 
 int64_t CountSetPixels(const GRImage_struct* mask) {
-  int64_t count = 0;
-  for (int y = 0; y < mask->height; ++y)
-    count += mask->width - std::ranges::count(PixelsOf<PixelU8>(mask).line(y), 0);
-  return count;
+  return int64_t{mask->width} * mask->height - int64_t(CountZeros(PixelsOf<PixelU8>(mask)));
 }
 
 void CleanUp(const Options::Morphology& options, GRImage_struct* image, const ROI_struct* roi) {

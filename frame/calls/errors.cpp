@@ -13,30 +13,6 @@ bool IsDriverCode(Status code) {
 
 }  // namespace
 
-Status ConvertIppStatus(int32_t kernelStatus) {
-  switch (kernelStatus) {
-    case 0:
-    case 6:
-      return kSuccess;  // 6 only warns of a division by zero
-    case -6:
-      return kBadRegion;
-    case -8:
-      return kNullPointer;
-    case -9:
-      return kOutOfMemory;
-    case -14:
-      return kBadStepSize;
-    case -37:
-      return kBadFilterWidth;
-    case -51:
-      return kDivisionByZero;
-    case 38:
-      return kBadSmoothingKernel;
-    default:
-      return kGeneralFailure;
-  }
-}
-
 std::string ErrorText(Status code) {
   if (const char* text = FindErrorText(code)) return text;
   if (IsDriverCode(code)) {

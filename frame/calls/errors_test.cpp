@@ -24,12 +24,6 @@ TEST(Errors, EveryCodeHasAText) {
   EXPECT_NE(TextOf(OVRA_ERR_GeneralFailure - 1), "") << "the driver's, installed or not";
 }
 
-TEST(Errors, KernelStatusesBecomeCodes) {
-  EXPECT_EQ(ConvertIppStatus(6), kSuccess);
-  EXPECT_EQ(ConvertIppStatus(-9), kOutOfMemory);
-  EXPECT_EQ(ConvertIppStatus(1), kGeneralFailure);
-}
-
 TEST(ErrorThreads, TheRecordIsTheThreadsOwnAndReadingKeepsIt) {
   EXPECT_EQ(ovraSetError(OVRA_ERR_NoPixels, std::string(1000, 'x').c_str()), 0);
   std::jthread([] {

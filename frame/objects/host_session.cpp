@@ -49,7 +49,8 @@ void HostSessionKind::Close(void* object) const {
   ThrowIfError(DestroyThreadSafeObject(object));
 }
 
-void* HostSessionOrNull(uint32_t refnum) {
+void* HostSessionOrNull(uint32_t refnum, const GW_Error_struct* error) {
+  if (error && error->status) return nullptr;
   void* object = nullptr;
   return refnum && HostCookieToSession(refnum, &object) == kSuccess ? object : nullptr;
 }

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "gw/types.h"
+
 struct HostSessionKind {
   std::string_view name;
   std::string_view olderComponent, olderName;  // for a run-time without component paths
@@ -15,5 +17,6 @@ struct HostSessionKind {
   void Close(void* object) const;
 };
 
-// Null for a refnum that names none, which Hold refuses with the kind's code.
-void* HostSessionOrNull(uint32_t refnum);
+// Null for a refnum that names none, which Hold refuses with the kind's code. Null also under an
+// incoming error: the host is not asked by a call that an error passes through.
+void* HostSessionOrNull(uint32_t refnum, const GW_Error_struct* error);

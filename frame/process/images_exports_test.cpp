@@ -1,6 +1,5 @@
 #include <thread>
 
-#include "frame/calls/pixel_address.h"
 #include "gw/process.h"
 #include "gw/timers.h"
 #include "ovra/images.h"
@@ -30,24 +29,6 @@ TEST(ImageExportsThreads, ANewImageIsUnlockedAndTellsWhatItWasGiven) {
   EXPECT_EQ(Outcome(ovraDispose(image)), kSuccess);
   EXPECT_EQ(Outcome(ovraIsImageEmpty(image, nullptr)), kNotAnImage);
   EXPECT_NE(Outcome(ovraCreateImage(8, 0)), kSuccess);
-}
-
-TEST(PixelAddress, ReachesTheBorderAndBeyondTwoBillionPixels) {
-  ImageInfo info{};
-  EXPECT_EQ(StatusOf([&] { GetImageInfoPixelAddress(info, 0, 0); }), kNoPixels);
-  info.type = OVRA_IMAGE_RGB32;
-  info.width = info.height = 70'000;
-  info.border = 2;
-  info.pixelsPerLine = 70'016;
-  info.pixels = reinterpret_cast<void*>(intptr_t{1} << 40);
-  const auto offset = [&](int x, int y) {
-    return intptr_t(GetImageInfoPixelAddress(info, x, y)) - intptr_t(info.pixels);
-  };
-  EXPECT_EQ(offset(-2, -2), -4 * (2 * 70'016 + 2));
-  EXPECT_EQ(offset(70'001, 70'001), 4 * (int64_t{70'001} * 70'016 + 70'001));
-  for (const Point_struct p : {Point_struct{-3, 0}, {70'002, 0}, {0, -3}, {0, 70'002}}) {
-    EXPECT_EQ(StatusOf([&] { offset(p.x, p.y); }), kOutsideImageAndBorder);
-  }
 }
 
 TEST(ProcessExports, CoresAreSetQueriedAndRestored) {

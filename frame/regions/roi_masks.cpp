@@ -25,13 +25,3 @@ Status ROIToMaskCoreEx(GRImage_struct* mask, const ImageInfo* model, const ROI_s
   return Render(mask, model ? model->width : kSizeOfRegion, model ? model->height : kSizeOfRegion,
                 roi, value, outsideValue, sticksOut);
 }
-
-Status ROIContourToMask(const ROI_struct* roi, uint32_t index, int value, GRImage_struct* mask) {
-  return StatusOf([&] {
-    const ROIContour_struct* contour = GetROIContour(roi, index);
-    ThrowUnless(contour, kBadRegion);
-    const AutoROI alone;
-    ThrowIfError(CopyContour(alone, contour));
-    return ROIToMaskCore(mask, /*model=*/nullptr, alone, value);
-  });
-}

@@ -15,8 +15,6 @@ inline Status ROIToMaskCore(GRImage_struct* mask, const ImageInfo* model, const 
                             int value, uint32_t* sticksOut = nullptr) {
   return ROIToMaskCoreEx(mask, model, roi, value, /*outsideValue=*/0, sticksOut);
 }
-// One contour alone, at its own size, even if it is a hole.
-Status ROIContourToMask(const ROI_struct* roi, uint32_t index, int value, GRImage_struct* mask);
 
 struct TracingOptions {
   int32_t pointLimit = INT32_MAX;  // of all contours together

@@ -51,11 +51,6 @@ TEST(RoiMasks, OutlinesRunDownTheLeftSideAndHolesLieOnTheirOwnPixels) {
   EXPECT_EQ(WordsOf(roi->first), (Words{1, 0, 0, 1, 0, 2, 1, 2, 2, 2, 3, 2, 3, 1, 2, 0, 1, 0}));
   EXPECT_EQ(WordsOf(roi->last), (Words{2, 1, 2, 1, 1, 1, 1, 1, 2, 1}));
   EXPECT_EQ(WordsOf(roi->bounds), (Words{0, 0, 4, 3}));
-
-  const TestImage hole;
-  ASSERT_EQ(ROIContourToMask(roi, 1, 5, hole), kSuccess);
-  EXPECT_TRUE(SamePixels(hole, Drawn({"55"})));
-  EXPECT_EQ(ROIContourToMask(roi, 2, 5, hole), kBadRegion);
 }
 
 TEST(RoiMasks, ThePointLimitSpansAllContours) {

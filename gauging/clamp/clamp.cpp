@@ -2,8 +2,9 @@
 #include "gauging/find/coordinate_systems.h"
 #include "gauging/find/find_overlays.h"
 #include "geometricmatching/curves/curve_extraction.h"
-#include "geometry/fits/point_set.h"
 #include "geometry/lines/lines.h"
+#include "geometry/scatter.h"
+#include "geometry/turns.h"
 #include "platform/kernels/numbers.h"
 #include "platform/services/attachments/overlays.h"
 #include "platform/services/regions/raster.h"
@@ -15,11 +16,10 @@ using Curves = std::vector<GeometricMatching::ModelCurve>;
 
 Scene SceneOf(const GRImage_struct* image, const ROI_struct* roi, const ClampOptions& options) {
   const ROIRotatedGeometry shape = ComputeInclusiveRotatedRectangle(roi->first->words);
-  const double turn = std::fmod(shape.angle, kTwoPi);
   MaxClampSettings settings = options.settings;
   settings.angleRange = std::min(settings.angleRange, 90.);
   return {image,    roi,
-          shape,    (turn < 0 ? turn + kTwoPi : turn) * kDecimalDegreesPerRadian,
+          shape,    ReducedAngle(shape.angle) * kDecimalDegreesPerRadian,
           settings, float(options.curves.edgeThreshold)};
 }
 

@@ -14,10 +14,7 @@ namespace {
 constexpr EdgeFitOptions kDefaultFitOptions{3, 3, OVRA_PROCESS_FIRST};
 
 std::string_view GroupOf(const char* name) { return name ? name : ""; }
-std::string_view GroupOf(GWHandle name) {
-  const auto text = HostElements<const char>(name);
-  return {text.data(), text.size()};
-}
+std::string_view GroupOf(GWHandle name) { return HostString(name); }
 
 // From the C record or the host's.
 FindSettings SettingsOf(const auto* options) {

@@ -1,7 +1,7 @@
 #include "geometricmatching/features/closed_curve.h"
 
 #include "geometricmatching/models/target_model.h"
-#include "geometry/fits/point_set.h"
+#include "geometry/scatter.h"
 
 namespace GeometricMatching {
 namespace {

@@ -265,13 +265,12 @@ TEST(ClosedCurves, ProposeEachSymmetricTurnWhicheverWayTheyRun) {
 TEST(NormalizedCurves, DataLeadBackToEquidistantPoints) {
   const std::vector<PointDouble> source{{0, 0}, {30, 0}, {30, 0}, {30, 10}};
   const std::vector<PointDouble> expected{{0, 0}, {10, 0}, {20, 0}, {30, 0}, {30, 10}};
-  NormalizedCurveData data;
-  GetCurveData(NormalizedCurve(source, 5), data);
-  EXPECT_TRUE(std::ranges::equal(data.sourcePoints, source));
-  EXPECT_DOUBLE_EQ(data.scale * data.scale, 760);
+  const NormalizedCurve data(source, 5);
+  EXPECT_TRUE(std::ranges::equal(data.source, source));
+  EXPECT_DOUBLE_EQ(data.norm * data.norm, 760);
   ASSERT_EQ(data.points.size(), 10u);
   for (size_t i = 0; i < 10; ++i)
-    EXPECT_LT(PointLength(data.scale * data.points[i] + data.centroid - expected[i % 5]), 1e-12);
+    EXPECT_LT(PointLength(data.norm * data.points[i] + data.centroid - expected[i % 5]), 1e-12);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include "geometricmatching/features/normalized_curve.h"
 
 #include "geometricmatching/curves/model_curve.h"
-#include "geometry/fits/point_set.h"
+#include "geometry/scatter.h"
 
 namespace GeometricMatching {
 
@@ -40,12 +40,6 @@ std::vector<PointDouble> CorrelateCyclically(std::span<const PointDouble> lap,
     sums[shift] = {real, imaginary};
   }
   return sums;
-}
-
-void GetCurveData(const NormalizedCurve& curve, NormalizedCurveData& record) {
-  record.sourcePoints.Assign(curve.source);
-  record.points.Assign(curve.points);
-  record.centroid = curve.centroid, record.scale = curve.norm, record.closed = false;
 }
 
 }  // namespace GeometricMatching

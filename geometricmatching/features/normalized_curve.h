@@ -31,12 +31,4 @@ struct NormalizedCurve {
 std::vector<PointDouble> CorrelateCyclically(std::span<const PointDouble> lap,
                                              const NormalizedCurve& curve);
 
-struct NormalizedCurveData {
-  TypedArray1D<PointDouble> sourcePoints, points;
-  PointDouble centroid{};
-  double scale = 0;
-  uint8_t closed = 0;
-};
-void GetCurveData(const NormalizedCurve& curve, NormalizedCurveData& record);
-
 }  // namespace GeometricMatching

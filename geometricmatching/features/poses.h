@@ -27,7 +27,6 @@ struct MatchResult {
   PointDouble centre{};        // of those corners
   std::shared_ptr<const AdditionalResults> additional{};
 
-  bool HasPosition() const { return position != PointDouble{kUnset, kUnset}; }
   bool HasAngle() const { return angle != kUnset; }
   bool HasScale() const { return scale != kUnset; }
 };

@@ -1,6 +1,7 @@
 #include "geometricmatching/matching/relationship.h"
 
 #include "geometricmatching/models/template_data.h"
+#include "geometry/turns.h"
 
 namespace GeometricMatching {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "geometricmatching/curves/curve_extraction.h"
 #include "geometricmatching/features/linear/linear_extraction.h"
-#include "geometry/fits/point_set.h"
+#include "geometry/scatter.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace GeometricMatching {

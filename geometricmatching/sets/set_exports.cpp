@@ -22,9 +22,8 @@ Step HoldSet(const void* set, Access access = Access::kRead) {
   return Hold(set, SetObject::Kind, access);
 }
 
-// The host is not asked by a call that an error passes through.
 Set* SetOf(uint32_t refnum, const GW_Error_struct* error = nullptr) {
-  return error && error->status ? nullptr : static_cast<Set*>(HostSessionOrNull(refnum));
+  return static_cast<Set*>(HostSessionOrNull(refnum, error));
 }
 
 CallerResult<Set> NewHandle(MultipleTemplateModel model) {

@@ -32,10 +32,6 @@ class EllipseModel {
 EllipseModel EllipseModelFromAxes(PointFloat centre, PointFloat onMajorAxis,
                                   PointFloat onMinorAxis);
 
-inline double EllipsePointDistanceSquared(const EllipseModel& ellipse, PointDouble point) {
-  return ellipse.SquaredDistance(point);
-}
-
 // a x^2 + b x y + c y^2 + d x + e y + f = 0
 struct Conic {
   double a, b, c, d, e, f;

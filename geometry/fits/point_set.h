@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "geometry/points.h"
+#include "geometry/scatter.h"
 #include "geometry/solvers/wichmann_hill.h"
 
 // Points in double precision, each with its index in the caller's list.
@@ -62,27 +63,6 @@ inline size_t DrawPosition(WichmannHillState& random, size_t count) {
 inline bool AreFinitePoints(std::span<const PointFloat> points) {
   return std::ranges::all_of(points, IsFinitePoint);
 }
-
-// `points` are floats, as the caller has them, or doubles.
-PointDouble CentroidOf(const auto& points) {
-  PointDouble sum{};
-  for (const auto& p : points) sum = sum + PointDouble{p.x, p.y};
-  return sum / double(points.size());
-}
-
-// Sums over offsets from the centroid.
-struct Scatter {
-  double xx = 0, xy = 0, yy = 0;
-
-  void Add(PointDouble offset) {
-    xx += offset.x * offset.x;
-    xy += offset.x * offset.y;
-    yy += offset.y * offset.y;
-  }
-  double Determinant() const { return xx * yy - xy * xy; }
-  // No wider than single precision makes a line: about 3e-7 of its length.
-  bool IsCollinear() const { return !(Determinant() > 1e-13 * (xx + yy) * (xx + yy)); }
-};
 
 // Moves points to their centroid and shrinks them into the square from -1 to 1.
 struct UnitFrame {

@@ -283,7 +283,7 @@ TEST(EllipseModel, DistanceRunsAlongTheBisectorOfTheFocalRadii) {
       const auto level = [&](double t) {
         return std::hypot((u + t * std::cos(angle)) / 5, (v + t * std::sin(angle)) / 3);
       };
-      const double distance = std::sqrt(EllipsePointDistanceSquared(ellipse, {10 - v, 20 + u}));
+      const double distance = std::sqrt(ellipse.SquaredDistance({10 - v, 20 + u}));
       EXPECT_NEAR(level(level(0) < 1 ? distance : -distance), 1, 1e-12) << u << ' ' << v;
     }
   }

@@ -35,11 +35,4 @@ PointDouble LineIntersectionPoint(PointDouble a0, PointDouble a1, PointDouble b0
                                          LineEquationFromPoints({ToFloat(b0), ToFloat(b1)})));
 }
 
-PointDouble LineIntersectionPointOrThrow(PointDouble a0, PointDouble a1, PointDouble b0,
-                                         PointDouble b1) {
-  const PointDouble point = LineIntersectionPoint(a0, a1, b0, b1);
-  ThrowUnless(IsFinitePoint(ToFloat(point)), kDivisionByZero);
-  return point;
-}
-
 }  // namespace GeometricMatching

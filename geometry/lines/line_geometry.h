@@ -22,8 +22,4 @@ SegmentCover ClipSegmentToLineOverlap(PointDouble p0, PointDouble p1, PointDoubl
 // coordinates: test for that before converting to integers.
 PointDouble LineIntersectionPoint(PointDouble a0, PointDouble a1, PointDouble b0, PointDouble b1);
 
-// The same for a corner that must exist: parallel lines throw kDivisionByZero.
-PointDouble LineIntersectionPointOrThrow(PointDouble a0, PointDouble a1, PointDouble b0,
-                                         PointDouble b1);
-
 }  // namespace GeometricMatching

@@ -126,10 +126,6 @@ LineEquation NormalizeLineEquation(const LineEquation& line) {
   return {line.a / length, line.b / length, line.c / length};
 }
 
-bool AreLineEquationsParallel(const LineEquation& first, const LineEquation& second) {
-  return Meet(first, second).IsAtInfinity();
-}
-
 PointFloat IntersectLineEquations(const LineEquation& first, const LineEquation& second) {
   const HomogeneousPoint meet = Meet(first, second);
   const PointFloat point = ToFloat({meet.x / meet.w, meet.y / meet.w});

@@ -15,8 +15,6 @@ inline double ValueAt(const LineEquation& line, PointDouble point) {
   return line.a * point.x + line.b * point.y + line.c;
 }
 
-bool AreLineEquationsParallel(const LineEquation& first, const LineEquation& second);
-
 // Intersections never fail. Without one (parallels, a line of two equal points, a coordinate that
 // is not a number) both coordinates are +infinity.
 PointFloat IntersectLineEquations(const LineEquation& first, const LineEquation& second);

@@ -20,8 +20,6 @@ TEST(Lines, EquationsHaveCanonicalForms) {
   EXPECT_THAT(LineEquationFromPoints(kDot), FieldsAre(0, 0, 0));
   EXPECT_THAT(NormalizeLineEquation({3, 4, 10}), FieldsAre(-0.6, -0.8, -2));
   EXPECT_THAT(NormalizeLineEquation({3, -4, 0}), FieldsAre(-0.6, 0.8, 0));
-  EXPECT_TRUE(AreLineEquationsParallel({1, 2, 3}, {2, 4, 1}));
-  EXPECT_FALSE(AreLineEquationsParallel({1, 2, 3}, {2, 4.0001, 1}));
 }
 
 TEST(Lines, IntersectionsAndTheirAngles) {
@@ -138,9 +136,6 @@ TEST(Lines, ParallelsGiveInfinityOrACodeAsTheCallerChooses) {
   PointDouble point;
   Priv_GW_FindLineIntersectionPoint(&a, &b, &c, &d, &point);
   EXPECT_THAT(point, FieldsAre(INFINITY, INFINITY));
-  using GeometricMatching::LineIntersectionPointOrThrow;
-  EXPECT_EQ(StatusOf([&] { LineIntersectionPointOrThrow(a, b, c, d); }), kDivisionByZero);
-  EXPECT_THAT(LineIntersectionPointOrThrow(a, d, b, c), FieldsAre(2, 0.5));
 }
 
 }  // namespace

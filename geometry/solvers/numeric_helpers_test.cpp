@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "geometry/solvers/directions.h"
-#include "geometry/solvers/scalars.h"
 #include "geometry/solvers/statistics.h"
 #include "geometry/solvers/wichmann_hill.h"
 
@@ -30,33 +29,11 @@ TEST(NumericHelpers, ProjectionIsNotClampedAndNeedsALine) {
               kDivisionByZero);
 }
 
-TEST(NumericHelpers, ExtremesAndMedians) {
-  EXPECT_EQ(FindMaximum(Values{1, 3, NAN, 3, 2}).index, 1);
-  EXPECT_EQ(FindMinimum(Values{2, 1, 1}).index, 1);
-  EXPECT_EQ(FindMinimum(Values{NAN, 1}).index, 0);
+TEST(NumericHelpers, MediansNeedNumbers) {
   EXPECT_EQ(MedianValue(Values{3, 1, 2}), 2);
   EXPECT_EQ(MedianValue(Values{4, 1, 3, 2}), 2.5);
   EXPECT_EQ(StatusOf([] { MedianValue(Values{1, NAN}); }), kNumericMedianOfNaN);
   EXPECT_EQ(StatusOf([] { MedianValue({}); }), kNumericEmptyInput);
-}
-
-TEST(NumericHelpers, SortingPutsNaNFirst) {
-  for (bool descending : {false, true}) {
-    Values values{2, NAN, 3, 1};
-    SortWithNaNFirst(values, descending);
-    EXPECT_TRUE(IsNaN(values[0]));
-    values.erase(values.begin());
-    EXPECT_EQ(values, descending ? (Values{3, 2, 1}) : (Values{1, 2, 3}));
-  }
-}
-
-TEST(NumericHelpers, MeansNeedValuesAndUseThePairsThereAre) {
-  double mean;
-  EXPECT_EQ(MeanSquaredError(Values{1, 2, 9}, Values{2, 5}, mean), kNumericLengthsCut);
-  EXPECT_EQ(mean, 5);
-  EXPECT_EQ(StatusOf([&] { return MeanSquaredError(Values{1}, {}, mean); }), kNumericEmptyInput);
-  EXPECT_EQ(MeanValue(Values{1, 2, 9}), 4);
-  EXPECT_EQ(StatusOf([] { MeanValue({}); }), kNumericEmptyInput);
 }
 
 TEST(NumericHelpers, TheRandomSequenceIsFixed) {

@@ -3,20 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <numeric>
 
 #include "geometry/solvers/matrix.h"
 #include "geometry/solvers/scalars.h"
 
 namespace {
-
-template <class Better>
-IndexedValue FindExtreme(std::span<const double> values, Better better) {
-  IndexedValue best{values[0], 0};
-  for (size_t i = 1; i < values.size(); ++i)
-    if (better(values[i], best.value)) best = {values[i], int(i)};
-  return best;
-}
 
 template <class Cost>
 double MeanCost(std::span<const double> observed, std::span<const double> fitted,
@@ -36,19 +27,6 @@ bool HasNonFiniteValue(std::span<const double> values) {
   });
 }
 
-IndexedValue FindMaximum(std::span<const double> values) {
-  return FindExtreme(values, std::ranges::greater());
-}
-
-IndexedValue FindMinimum(std::span<const double> values) {
-  return FindExtreme(values, std::ranges::less());
-}
-
-double MeanValue(std::span<const double> values) {
-  ThrowUnless(!values.empty(), kNumericEmptyInput);
-  return std::accumulate(values.begin(), values.end(), 0.0) / double(values.size());
-}
-
 double MedianValue(std::span<const double> values) {
   ThrowUnless(!values.empty(), kNumericEmptyInput);
   ThrowUnless(std::ranges::none_of(values, IsNaN), kNumericMedianOfNaN);
@@ -56,18 +34,6 @@ double MedianValue(std::span<const double> values) {
   double* const middle = copy.begin() + copy.size() / 2;
   std::ranges::nth_element(copy, middle);
   return copy.size() % 2 ? *middle : (*std::max_element(copy.begin(), middle) + *middle) * 0.5;
-}
-
-void SortWithNaNFirst(std::span<double> values, bool descending) {
-  ThrowUnless(!values.empty(), kNumericEmptyInput);
-  const auto numbers = std::ranges::partition(values, IsNaN);
-  std::ranges::sort(numbers);
-  if (descending) std::ranges::reverse(numbers);
-}
-
-Status MeanSquaredError(std::span<const double> a, std::span<const double> b, double& mean) {
-  mean = WeightedMeanSquaredError(a.first(std::min(a.size(), b.size())), b, {});
-  return a.size() == b.size() ? kSuccess : kNumericLengthsCut;
 }
 
 double WeightedMeanSquaredError(std::span<const double> observed, std::span<const double> fitted,

@@ -5,6 +5,7 @@
 #include "geometry/points.h"
 #include "geometry/sampling/rotated_rectangle.h"
 #include "geometry/sampling/unwrap.h"
+#include "geometry/turns.h"
 #include "operators/geometric/rotation.h"
 #include "platform/kernels/numbers.h"
 #include "platform/services/images/convert.h"
@@ -23,8 +24,7 @@ constexpr int kSamplingMargin = 3;
 
 // Counter-clockwise on the screen.
 PointDouble Turned(PointDouble vector, double degrees) {
-  const double radians = -degrees / kDecimalDegreesPerRadian;
-  return std::cos(radians) * vector + std::sin(radians) * QuarterTurn(vector);
+  return RotatePoint(vector, -degrees / kDecimalDegreesPerRadian);
 }
 
 PointDouble InRegion(PointDouble point, const OptionalLine& line) {

@@ -18,13 +18,3 @@ Status Shift16To8Impl(const GRImage_struct* source, GRImage_struct* destination,
                                    std::clamp(shift, 0, 8), source->type == OVRA_IMAGE_I16);
   });
 }
-
-Status CastImageInPlace(GRImage_struct* image, uint32_t type) {
-  return StatusOf([&] {
-    ThrowUnless(image, kNotAnImage);
-    if (image->type == type) return;
-    const AutoGRImage converted(type, image->width, image->height, image->border);
-    ThrowIfError(Convert(image, converted));
-    ThrowIfError(SwapImages(converted, image));
-  });
-}

@@ -18,15 +18,4 @@ TEST(TypeConversion, TheShiftAndItsResultAreLimited) {
   EXPECT_EQ(Shift16To8Impl(source, source, 0), kTypeNotSupported);
 }
 
-TEST(TypeConversion, ACastInPlaceKeepsSizeBorderAndAttributes) {
-  const TestImage image = ImageOf<PixelU8>({{1, 2}, {3, 250}});
-  ThrowIfError(ResizeBorder(image, 3));
-  ThrowIfError(SetOffset(image, 4, 5));
-  EXPECT_EQ(CastImageInPlace(image, 8), kTypeNotSupported);
-  EXPECT_EQ(CastImageInPlace(image, OVRA_IMAGE_FLOAT), kSuccess);
-  EXPECT_TRUE(SamePixels(image, ImageOf<PixelFloat32>({{1, 2}, {3, 250}})));
-  EXPECT_EQ(image->border, 3);
-  EXPECT_EQ(image->xOffset, 4);
-}
-
 }  // namespace

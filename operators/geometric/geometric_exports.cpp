@@ -1,6 +1,5 @@
-#include <cstring>
-
 #include "frame/calls/export.h"
+#include "geometry/solvers/scalars.h"
 #include "gw/transforms.h"
 #include "operators/geometric/rotation.h"
 #include "operators/geometric/shift.h"
@@ -10,18 +9,12 @@
 
 namespace {
 
-// The pixel need not be aligned.
-uint32_t ColourAt(const void* pixel) {
-  uint32_t colour;
-  std::memcpy(&colour, pixel, sizeof colour);
-  return colour;
-}
-
 int CRotate(uint32_t id, GRImage_struct* destination, const GRImage_struct* source, float angle,
             PixelValue fill, uint32_t method, int keepSize,
             const char* name = __builtin_FUNCTION()) {
   const auto rotate = [&] {
-    return RotateImpl(source, destination, angle, fill.grey, ColourAt(&fill), method, keepSize);
+    return RotateImpl(source, destination, angle, fill.grey, ReadInt32Unaligned(&fill), method,
+                      keepSize);
   };
   return CCall(id,
                {Read(source), Write(destination), Require(method <= 1, kBadRotationInterpolation)},
@@ -32,7 +25,7 @@ void GWRotate(const GW_GRImage_struct* source, GW_GRImage_struct* destination, f
               float greyFill, const void* colourFill, uint32_t method, int32_t keepSize,
               GW_Error_struct* error, const char* name = __builtin_FUNCTION()) {
   const auto rotate = [&](auto* from, auto* to) {
-    return RotateImpl(from, to, angle, greyFill, ColourAt(colourFill), method, keepSize);
+    return RotateImpl(from, to, angle, greyFill, ReadInt32Unaligned(colourFill), method, keepSize);
   };
   GWCall(84, error, {Read(source), WriteOrInPlace(destination), NotNull(colourFill)}, rotate, name);
 }
@@ -68,7 +61,7 @@ extern "C" void GW_Rotate_v2(const GW_GRImage_struct* source, GW_GRImage_struct*
 extern "C" int ovraShift(GRImage_struct* destination, const GRImage_struct* source, int32_t xShift,
                          int32_t yShift, PixelValue fill) {
   return CCall(395, {Read(source), Write(destination)}, [&] {
-    return ShiftImpl(source, destination, xShift, yShift, fill.grey, ColourAt(&fill));
+    return ShiftImpl(source, destination, xShift, yShift, fill.grey, ReadInt32Unaligned(&fill));
   });
 }
 
@@ -77,7 +70,7 @@ extern "C" void GW_Shift(const GW_GRImage_struct* source, GW_GRImage_struct* des
                          GW_Error_struct* error) {
   GWCall(86, error, {Read(source), WriteOrInPlace(destination), NotNull(colourFill)},
          [&](auto* from, auto* to) {
-           return ShiftImpl(from, to, xShift, yShift, greyFill, ColourAt(colourFill));
+           return ShiftImpl(from, to, xShift, yShift, greyFill, ReadInt32Unaligned(colourFill));
          });
 }
 

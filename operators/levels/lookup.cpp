@@ -69,7 +69,3 @@ Status LookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
 Status ApplyLookupTable16Kernel(const PixelOperationRecord& record, const int16_t* table) {
   return StatusOf([&] { ApplyTable(record, table); });
 }
-
-Status ApplyLookupTableKernel(const PixelOperationRecord& record, const int32_t* table) {
-  return StatusOf([&] { ApplyTable(record, table); });
-}

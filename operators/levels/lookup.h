@@ -22,4 +22,3 @@ Status LookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
 
 // For a record as RecordUnderMask makes it, and a whole table. U8 pixels take the low byte.
 Status ApplyLookupTable16Kernel(const PixelOperationRecord& record, const int16_t* table);
-Status ApplyLookupTableKernel(const PixelOperationRecord& record, const int32_t* table);

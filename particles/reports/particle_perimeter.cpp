@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 
+#include "platform/kernels/plane_pixels.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace {
@@ -51,8 +52,7 @@ class BoundaryWalk {
 #pragma GCC unroll 8
     for (int direction = 0; direction < kDirections; ++direction) {
       const int x = at_.x + kDx[direction], y = at_.y + kDy[direction];
-      if (inner || (x >= 0 && y >= 0 && x < pixels.width && y < pixels.height))
-        around.bits |= (pixels(x, y) != 0) << direction;
+      if (inner || IsInside(pixels, x, y)) around.bits |= (pixels(x, y) != 0) << direction;
     }
     return around;
   }

@@ -1,7 +1,7 @@
 // The stored form of a colour template, and the check of what is loaded.
+#include "frame/objects/stored_fields.h"
 #include "patternmatching/colour/colour_template.h"
 #include "patternmatching/store/extra_info.h"
-#include "patternmatching/store/stored_fields.h"
 
 using namespace PatternMatching;
 using namespace PatternMatching::Colour;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "patternmatching/samples/halton.h"
+#include "platform/kernels/plane_pixels.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace PatternMatching {
@@ -80,8 +81,7 @@ class PointDraws {
 
   // Ends a draw.
   bool Passes(Point_struct p) {
-    const bool free =
-        p.x >= 0 && p.y >= 0 && p.x < mask_.width && p.y < mask_.height && mask_(p.x, p.y) == 0;
+    const bool free = IsInside(mask_, p) && mask_(p.x, p.y) == 0;
     ThrowUnless(free || index_ <= int64_t(taken_.size()), kTemplateContrastTooLow);
     ++index_;
     return free;

@@ -2,6 +2,7 @@
 
 #include "patternmatching/levels/eight_bit_images.h"
 #include "patternmatching/samples/halton.h"
+#include "platform/kernels/plane_pixels.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace PatternMatching {

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "platform/kernels/numbers.h"
+#include "platform/kernels/plane_pixels.h"
 #include "platform/kernels/vector_sums.h"
 #include "platform/services/regions/angles.h"
 

@@ -66,10 +66,6 @@ inline int32_t NormalizeSamplesQ14(std::span<const uint16_t> greys, std::span<in
 // A mask leaves out the pixels at which it is not 0; an empty one none.
 inline bool IsMasked(GreyPlane mask, int x, int y) { return !mask.empty() && mask(x, y) != 0; }
 
-inline bool IsInside(GreyPlane pixels, int x, int y) {
-  return x >= 0 && y >= 0 && x < pixels.width && y < pixels.height;
-}
-
 // The points lie inside.
 inline std::vector<uint16_t> GreyValuesAt(GreyPlane pixels, std::span<const Point_struct> points) {
   std::vector<uint16_t> values;

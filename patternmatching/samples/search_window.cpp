@@ -1,5 +1,6 @@
 #include "patternmatching/samples/search_window.h"
 
+#include "platform/kernels/plane_pixels.h"
 #include "platform/services/regions/rectangles.h"
 
 namespace PatternMatching {
@@ -34,7 +35,7 @@ bool GatherOffsetPixelsU8(GreyPlane window, std::span<const Point_struct> points
   size_t outside = 0;
   for (const Point_struct point : points) {
     const int64_t x = int64_t{position.x} + point.x, y = int64_t{position.y} + point.y;
-    const bool inside = x >= 0 && y >= 0 && x < window.width && y < window.height;
+    const bool inside = IsInside(window, x, y);
     *greys++ = inside ? window(int(x), int(y)) : 0;
     outside += !inside;
   }

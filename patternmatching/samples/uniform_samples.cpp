@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "patternmatching/samples/halton.h"
+#include "platform/kernels/plane_pixels.h"
 
 namespace PatternMatching {
 

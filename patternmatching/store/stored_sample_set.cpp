@@ -8,9 +8,8 @@ namespace {
 using Products = std::array<double, 6>;  // gx gx, gx gy, gy gy, r gx, r gy, r r
 
 std::vector<float> LoadVector(PropertyExchange& exchange, size_t count) {
-  exchange.Require(count, sizeof(float));
-  std::vector<float> vector(count);
-  exchange.ExchangeBlock(vector.data(), count * sizeof(float));
+  std::vector<float> vector;
+  ExchangeElements(exchange, vector, count);
   return vector;
 }
 

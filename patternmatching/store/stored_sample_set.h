@@ -1,7 +1,7 @@
 #pragma once
 
+#include "frame/objects/stored_fields.h"
 #include "patternmatching/levels/sample_set.h"
-#include "patternmatching/store/stored_fields.h"
 
 namespace PatternMatching {
 

@@ -9,6 +9,7 @@
 #include "operators/pixelwise/arithmetic.h"
 #include "operators/statistics/pixel_range.h"
 #include "platform/kernels/convolve.h"
+#include "platform/kernels/plane_pixels.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/angles.h"
 #include "threshold/defectmap/map_calibration.h"
@@ -20,13 +21,6 @@ constexpr int kLargestWindow = 4096;  // its half is the border of a working ima
 
 size_t AreaOf(const PatternSearchInputs& search) {
   return size_t(search.templateWidth) * size_t(search.templateHeight);
-}
-
-size_t CountUnmasked(const GRImage_struct* mask) {
-  size_t count = 0;
-  for (int y = 0; y < mask->height; ++y)
-    count += std::ranges::count(PixelsOf<PixelU8>(mask).line(y), 0);
-  return count;
 }
 
 void Check(const PatternSearchInputs& search) {
@@ -41,7 +35,8 @@ void Check(const PatternSearchInputs& search) {
         kSizesDiffer);
   }
   const size_t samples = search.templateSamples.size(), matches = search.matchCount;
-  ThrowUnless(samples == AreaOf(search) || (mask && samples == CountUnmasked(mask)), kSizesDiffer);
+  ThrowUnless(samples == AreaOf(search) || (mask && samples == CountZeros(PixelsOf<PixelU8>(mask))),
+              kSizesDiffer);
   ThrowUnless(search.matchSamples.size() / matches >= samples &&
                   search.matchPositions.size() >= matches && search.matchAngles.size() >= matches,
               kSizesDiffer);

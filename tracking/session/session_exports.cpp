@@ -32,9 +32,8 @@ Session* NewHostSession(std::optional<TrackingSessionData> data, uint32_t* refnu
   return session.release();
 }
 
-// The host is not asked by a call that an error passes through.
 Session* SessionOf(uint32_t refnum, const GW_Error_struct* error) {
-  return error && error->status ? nullptr : static_cast<Session*>(HostSessionOrNull(refnum));
+  return static_cast<Session*>(HostSessionOrNull(refnum, error));
 }
 
 char* TextForCaller(const std::string& text) {

@@ -4,6 +4,7 @@
 
 #include "codes/matrix/support/line_filter.h"
 #include "codes/matrix/support/strip_sampler.h"
+#include "platform/kernels/plane_pixels.h"
 #include "platform/services/regions/angles.h"
 
 namespace pdf417 {
@@ -110,17 +111,13 @@ class Stride {
     const auto moved = [&](Point_struct corner) {
       return Point_struct{corner.x + pixels * dx_ / length_, corner.y + pixels * dy_ / length_};
     };
-    while (pixels != 0 && !(IsInside(moved(first)) && IsInside(moved(second))))
+    while (pixels != 0 && !(IsInside(image_, moved(first)) && IsInside(image_, moved(second))))
       pixels -= pixels > 0 ? 1 : -1;
     first = moved(first), second = moved(second);
     return std::abs(pixels);
   }
 
  private:
-  bool IsInside(Point_struct p) const {
-    return p.x >= 0 && p.x < image_.width && p.y >= 0 && p.y < image_.height;
-  }
-
   int dx_, dy_, length_;
   GreyView image_;
 };

@@ -5,6 +5,7 @@
 #include "frame/objects/image_holder.h"
 #include "geometricmatching/curves/curve_extraction.h"
 #include "geometry/solvers/directions.h"
+#include "geometry/turns.h"
 #include "platform/services/regions/angles.h"
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_shapes.h"

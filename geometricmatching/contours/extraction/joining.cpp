@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "geometry/solvers/directions.h"
+#include "geometry/turns.h"
 #include "platform/services/regions/angles.h"
 
 namespace GeometricMatching {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "geometry/solvers/directions.h"
+#include "geometry/turns.h"
 #include "platform/services/regions/angles.h"
 #include "platform/services/regions/roi_shapes.h"
 
@@ -55,11 +56,6 @@ void ForEachNearLine(double count, double spacing, auto miss, const ImageInfo& i
 }
 
 }  // namespace
-
-double ReducedAngle(double radians) {
-  const double rest = std::fmod(radians, kTwoPi);
-  return rest < 0 ? rest + kTwoPi : rest;
-}
 
 bool HasSearchLines(const ROIContour_struct* contour) {
   return contour->kind == OVRA_CONTOUR_RECT || contour->kind == OVRA_CONTOUR_ROTATED_RECT ||

@@ -51,7 +51,4 @@ class SearchPath {
   double sweep_ = 0;  // radians
 };
 
-// Into [0, 2 pi].
-double ReducedAngle(double radians);
-
 }  // namespace GeometricMatching

@@ -1,6 +1,7 @@
 #include "geometricmatching/edgepoints/learning/levels.h"
 
 #include "geometricmatching/edgepoints/level_image.h"
+#include "geometry/scatter.h"
 #include "operators/geometric/scaling.h"
 #include "platform/services/images/resample.h"
 
@@ -187,9 +188,7 @@ GHTTemplateLevel BuildLevel(const GRImage_struct* image, const CurveOptions& opt
 }  // namespace
 
 PointDouble Centroid(std::span<const PointDouble> points) {
-  PointDouble sum{};
-  for (const PointDouble point : points) sum = sum + point;
-  return points.empty() ? sum : sum / double(points.size());
+  return points.empty() ? PointDouble{} : CentroidOf(points);
 }
 
 uint32_t ChooseSubsamplingFactor(const GRImage_struct* image, const CurveOptions& options,

@@ -1,6 +1,7 @@
 #include "geometricmatching/features/linear/common.h"
 #include "geometricmatching/models/target_model.h"
 #include "geometry/fits/line_fit.h"
+#include "geometry/turns.h"
 
 namespace GeometricMatching {
 namespace {

@@ -1,5 +1,6 @@
 #include "geometricmatching/features/linear/linear_extraction.h"
 #include "geometricmatching/models/target_model.h"
+#include "geometry/turns.h"
 #include "testing/checks.h"
 #include "testing/traced_curves.h"
 

@@ -1,5 +1,6 @@
 #include "geometricmatching/features/linear/common.h"
 #include "geometricmatching/models/target_model.h"
+#include "geometry/turns.h"
 
 namespace GeometricMatching {
 namespace {

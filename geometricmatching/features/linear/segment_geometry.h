@@ -57,11 +57,6 @@ inline double UndirectedDifference(double a, double b) {
   return std::min(difference, std::numbers::pi - difference);
 }
 
-// Clockwise on the screen.
-inline PointDouble RotatePoint(PointDouble p, double angle) {
-  return std::cos(angle) * p + std::sin(angle) * QuarterTurn(p);
-}
-
 using Quadrilateral = std::array<PointDouble, 4>;
 
 // The most by which one of the corners, given in turn, misses a right angle.

@@ -1,8 +1,8 @@
 // The stored form: a fixed part of 1,356,240 bytes, whatever was learnt; the normalised pixels; the
 // lists of the two windows; and about as many zeros again.
+#include "frame/objects/stored_fields.h"
 #include "patternmatching/first/learn/sampled_template.h"
 #include "patternmatching/store/extra_info.h"
-#include "patternmatching/store/stored_fields.h"
 #include "platform/services/files/image_files.h"
 
 using namespace PatternMatching;

@@ -7,6 +7,7 @@
 #include "patternmatching/learn/sample_points.h"
 #include "patternmatching/samples/halton.h"
 #include "platform/kernels/numbers.h"
+#include "platform/kernels/plane_pixels.h"
 
 namespace PatternMatching {
 namespace {

@@ -1,9 +1,6 @@
 #include "platform/services/runtime/lock_lists.h"
 
-#include <memory>
 #include <vector>
-
-#include "platform/services/runtime/memory.h"
 
 namespace {
 
@@ -16,14 +13,6 @@ std::vector<ImageLockEntry> Entries(const GRImage_struct* const* images, const A
 }
 
 }  // namespace
-
-Status AllocateLockObjectsArray(LockObjectEntry** out, uint32_t count) {
-  const Status status = AllocateMemory(reinterpret_cast<void**>(out), count * sizeof **out);
-  if (status == kSuccess) std::uninitialized_value_construct_n(*out, count);
-  return status;
-}
-
-Status DisposeLockObjectsArray(LockObjectEntry* entries) { return DisposeMemory(entries); }
 
 Status LockImage(const GRImage_struct* const* images, const Access* accesses, uint32_t count) {
   return StatusOf([&] { return LockImages(Entries(images, accesses, count).data(), count); });

@@ -6,10 +6,6 @@
 #include "ovra/types.h"
 #include "platform/services/runtime/locks.h"
 
-// The entries are empty; a count of 0 is allowed.
-Status AllocateLockObjectsArray(LockObjectEntry** out, uint32_t count);
-Status DisposeLockObjectsArray(LockObjectEntry* entries);
-
 // LockImages and UnlockImages over two parallel lists.
 Status LockImage(const GRImage_struct* const* images, const Access* accesses, uint32_t count);
 Status UnlockImage(const GRImage_struct* const* images, const Access* accesses, uint32_t count);

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "codes/matrix/datamatrix/first/pixels.h"
+#include "platform/kernels/plane_pixels.h"
 
 namespace {
 
@@ -68,7 +69,7 @@ std::pair<Profile, Profile> ColumnAndRowProfiles(GreyView crop, const Grid& grid
   for (int row = 0; row < grid.rows; ++row) {
     for (int column = 0; column < grid.columns; ++column, ++sample) {
       const Point_struct p = grid.At(column, row);
-      *sample = IsWithin(crop, p) ? crop(p.x, p.y) : kOutside;
+      *sample = IsInside(crop, p) ? crop(p.x, p.y) : kOutside;
       if (*sample != kOutside) sum += *sample, ++count;
     }
   }

@@ -5,9 +5,6 @@
 #include "geometry/points.h"
 #include "platform/kernels/numbers.h"
 
-inline bool IsWithin(GreyView image, Point_struct p) {
-  return p.x >= 0 && p.x < image.width && p.y >= 0 && p.y < image.height;
-}
 inline Point_struct ClampedInto(GreyView image, Point_struct p) {
   return {std::clamp(p.x, 0, image.width - 1), std::clamp(p.y, 0, image.height - 1)};
 }

@@ -2,6 +2,7 @@
 
 #include "codes/matrix/datamatrix/first/pixels.h"
 #include "codes/matrix/support/strip_sampler.h"
+#include "platform/kernels/plane_pixels.h"
 #include "platform/services/regions/raster.h"
 
 namespace {
@@ -22,7 +23,7 @@ void PushOut(GreyView image, Point_struct from, Point_struct to, Point_struct& a
   const int length = RoundedDistance(from, to);
   for (int margin = kRectifiedMargin; margin > 0; --margin) {
     const Point_struct shift{margin * (to.x - from.x) / length, margin * (to.y - from.y) / length};
-    if (!IsWithin(image, MovedBy(a, shift)) || !IsWithin(image, MovedBy(b, shift))) continue;
+    if (!IsInside(image, MovedBy(a, shift)) || !IsInside(image, MovedBy(b, shift))) continue;
     a = MovedBy(a, shift);
     b = MovedBy(b, shift);
     return;
@@ -55,7 +56,7 @@ Quadrilateral RepairSymbolCorners(GreyView image, Quadrilateral corners, bool re
 
 GreyPicture RectifySymbolQuad(GreyView image, Quadrilateral corners) {
   for (int i = 0; i < 4; ++i) {
-    if (!IsWithin(image, corners[i])) return {};
+    if (!IsInside(image, corners[i])) return {};
     for (int other = 0; other < i; ++other) {
       if (SamePixel(corners[i], corners[other])) return {};
     }

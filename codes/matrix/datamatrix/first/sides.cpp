@@ -1,6 +1,8 @@
 #include "codes/matrix/datamatrix/first/sides.h"
 
 #include "codes/matrix/datamatrix/first/pixels.h"
+#include "geometry/turns.h"
+#include "platform/kernels/plane_pixels.h"
 #include "platform/services/regions/raster.h"
 
 namespace {
@@ -35,9 +37,7 @@ Point_struct AlignEndpoint(GreyView crop, Point_struct middle, Point_struct end,
   const PointDouble arm = WayBetween(middle, end);
   const int radius = RoundedDistance(middle, end);
   const int sense = Cross(WayBetween(middle, inside), arm) > 0 ? -1 : 1;
-  const auto turned = [&](double angle) {
-    return NearestPixel(std::cos(angle) * arm + std::sin(angle) * QuarterTurn(arm));
-  };
+  const auto turned = [&](double angle) { return NearestPixel(RotatePoint(arm, angle)); };
   const PointDouble last = PixelCentre(turned(sense * kHalfArc));
   Point_struct p = turned(-sense * kHalfArc), previous{};
   double steepest = 0, means[2] = {};  // of the two points before
@@ -93,7 +93,7 @@ class ProbeLines {
   void ForEachPixel(int copy, auto visit) const {
     const Point_struct shift = Shift(copy);
     for (const Point_struct model : line_) {
-      if (const Point_struct p = MovedBy(model, shift); IsWithin(crop_, p)) visit(crop_(p.x, p.y));
+      if (const Point_struct p = MovedBy(model, shift); IsInside(crop_, p)) visit(crop_(p.x, p.y));
     }
   }
 

@@ -1,9 +1,9 @@
-// The stored templates mirror records of fixed layout, gaps included.
+// For stored forms that mirror records of fixed layout, gaps included.
 #pragma once
 
 #include "frame/objects/property_exchange.h"
 
-namespace PatternMatching {
+namespace Lumeno {
 
 // Saves zeros, and passes over them when loading.
 inline void ExchangeZeros(PropertyExchange& exchange, size_t bytes) {
@@ -26,4 +26,4 @@ void ExchangeElements(PropertyExchange& exchange, std::vector<T>& list, size_t c
   exchange.ExchangeBlock(list.data(), count * sizeof(T));
 }
 
-}  // namespace PatternMatching
+}  // namespace Lumeno
