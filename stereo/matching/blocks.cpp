@@ -280,7 +280,8 @@ void FindCorrespondenceBM(Plane<const uint8_t> left, Plane<const uint8_t> right,
       };
       MapPixels(disparity.rows(y, y + 1), stored, AsPlane(row.values));
       if (!margins.empty())
-        std::ranges::transform(row.margins, margins.row(y), Saturate<int16_t, int32_t>);
+        std::ranges::transform(row.margins, margins.row(y),
+                               [](int32_t margin) { return Saturate<int16_t>(margin); });
     });
   });
 }
