@@ -16,6 +16,11 @@ OVRA_BEGIN
  * ovraMatchPattern4, which needs its option 200 for this, first takes each side's mean off, so a
  * change of brightness does not show; one of contrast does.
  *
+ * A search by edge points, which needs its option 28, also scales each side to a sum of squares of
+ * 1. Contrast then does not show either, and the values are tiny: times the template's area they
+ * count in its variance. It lays the template on whole pixels, so sharp edges show faintly in a
+ * good part too.
+ *
  * The maps of a calibrated image are calibrated too: a pixel has the real-world position of the
  * place that it shows. Under a lens or a tilted plane that holds for an unturned match. A turned
  * one is exact at the map's pixel (0, 0) and drifts from there, by 10 % of the distance at a tilt

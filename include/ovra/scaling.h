@@ -20,7 +20,7 @@ typedef enum ScaleMode_enum {
 OVRA_BEGIN
 
 /* `mode` is a ScaleMode_enum. A scale below 1 counts as 1. To crop an image, use
- * OVRA_SCALE_SMALLER with both scales 1. */
+ * OVRA_SCALE_SMALLER with both scales 1; ovraCopyCalibrationInfo2 then calibrates the part. */
 OVRA_API int ovraScale(GRImage_struct* destination, const GRImage_struct* source, int32_t xScale,
                        int32_t yScale, uint32_t mode, Rect_struct rectangle);
 

@@ -106,6 +106,11 @@ void AppendPatch(const GRImage_struct* image, TemplateSize size, const Placement
   NormalizeSamples(std::span(samples).subspan(first));
 }
 
+double SnappedAngle(double degrees) {
+  const double whole = std::round(degrees);
+  return std::abs(degrees - whole) < 0.1 ? WithinOneTurn(whole) : degrees;
+}
+
 }  // namespace
 
 Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>& edges,
@@ -160,18 +165,20 @@ void PrepareGHTScoreMap(const Search& search, const GRImage_struct* image,
   inputs.templateWidth = size.width, inputs.templateHeight = size.height;
   inputs.weightImage = search.model.secondaryImage, inputs.maskImage = search.model.maskImage;
   inputs.matchCount = int32_t(matches.size());
-  AppendPatch(templateImage, size, {PixelCentre({size.width / 2, size.height / 2}), 0, 1},
-              inputs.templateSamples);
+  // Three points of the template: the one whose place a match gives, the pixel that is laid on a
+  // pixel of the image, and the middle, by which a defect map is calibrated.
+  const PointDouble halfSize{size.width / 2.0, size.height / 2.0};
+  const PointDouble anchor = PixelCentre({size.width / 2, size.height / 2});
+  const PointDouble middle = halfSize - PointDouble{0.5, 0.5};
+  AppendPatch(templateImage, size, {anchor, 0, 1}, inputs.templateSamples);
   for (GeometricMatch match : matches) {
     MapMatchFromCorrectedPixels(match, search.view);
-    const double whole = std::round(match.angle);
-    const double angle = std::abs(match.angle - whole) < 0.1 ? WithinOneTurn(whole) : match.angle;
-    const PointDouble centre{std::trunc(match.position.x + (size.width % 2 ? 0 : 0.5)),
-                             std::trunc(match.position.y + (size.height % 2 ? 0 : 0.5))};
-    AppendPatch(image, size, {centre, search.setup.RotationInvariant() ? angle : 0, 1},
-                inputs.matchSamples);
-    inputs.matchPositions.push_back(match.position);
-    inputs.matchAngles.push_back(match.angle);
+    const double angle = search.setup.RotationInvariant() ? SnappedAngle(match.angle) : 0;
+    const PointDouble seen = Placement(ToDouble(match.position), angle, 1)(anchor - halfSize);
+    const Placement patch({std::floor(seen.x + 0.5), std::floor(seen.y + 0.5)}, angle, 1);
+    AppendPatch(image, size, patch, inputs.matchSamples);
+    inputs.matchPositions.push_back(ToFloat(patch(middle - anchor)));
+    inputs.matchAngles.push_back(angle);
   }
   AttachScoreMapCalculator(image, std::move(inputs));
 }
