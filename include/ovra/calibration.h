@@ -8,7 +8,9 @@
  *
  * A calibration travels into copies, extracted parts and the files of ovraWriteLumenoFile. Pixels
  * that go in or come out are always those of the image at hand, also when that is such a part; only
- * error maps and the camera's numbers remain those of the image that was calibrated.
+ * error maps and the camera's numbers remain those of the image that was calibrated. One that
+ * was read from a file spends at most 256 MiB, and 256 bytes for each pixel of the file's image, on
+ * a region, a table or an error map: a larger table is done without, the others are OutOfMemory.
  *
  * A unit is a code from 0 (none) to 12, which is kept but never interpreted. Axis orientation 1
  * lets the y axis run down when the x axis runs to the right, 0 lets it run up. The angle of the

@@ -37,7 +37,7 @@ typedef struct GPMAdvancedLearnOptions_struct {
 typedef struct GPMAdvancedMatchOptions_struct {
   int32_t searchFeatureCount;   /* [9: 5] template features tried after the first, at least 1 */
   int32_t requiredFeatureCount; /* [10: 5] of which a match is made at most; 0 is no limit */
-  int32_t refinementIterations; /* [13: 20] at least 10 */
+  int32_t refinementIterations; /* [13: 20] at least 10; at most 1000 are taken */
   double refinementConvergence; /* [14: 0] refinement ends on a smaller step, in pixels */
   int32_t hypothesisListSize;   /* [15: 200] at least 5; raise it for many parts or much clutter */
   int32_t computeEdgeProximityScore; /* [16: 0] */

@@ -73,7 +73,7 @@ typedef struct GHTAdvancedMatchOptions_struct {
 
 typedef struct GHTAdvancedMatchOptions2_struct {
   GHTAdvancedMatchOptions_struct common;
-  uint32_t contourIterations; /* [25: 0] that fit a contour template to the contour found */
+  uint32_t contourIterations; /* [25: 0] up to 1000 that fit a contour template to its contour */
   /* [26: 0] 2k - 1 makes the score the mean of the scores in k, a sum of 1 for edge proximity, 2
    * for edge fit and 4 for correlation; 2k takes the plain score in too. */
   uint32_t scoreMode;

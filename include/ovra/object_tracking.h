@@ -38,7 +38,7 @@ OVRA_API int ovraObjectTrackingGetSessionInfo(ObjectTrackingRefnum* session, uin
  *                16-bit image fill only a sixteenth of them
  * updateRate     0 to 100: the percentage of each frame's histogram that is blended into the model,
  *                BUT ONLY WITH A MINIMUM SCORE OF 0
- * maxIterations  0 or more, for each object and frame
+ * maxIterations  0 or more, for each object and frame; at most 1000 are taken
  *
  * While there are objects, other bins or another algorithm wait for the end of the next step, which
  * learns every object anew where it was last found: whatever hides it then is learnt in its place.

@@ -44,7 +44,7 @@ typedef struct PatternMatchRecord4 {
  *             hide it on the coarse levels: 2 finds it then, but takes longer.
  *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
  *             instead of 0.3. Only the best `requested` + 25 candidates go on.
- *   104    0  Its steps; 0 is 20, or 150 with a tolerance.
+ *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance.
  *   105    0  Its tolerance, in tenths of a pixel and a degree. A match whose steps do not get this
  *             small, from the 17th on, is dropped.
  *   106    0  The candidates kept on the start level, at most 65536; 0 is 200, or 300 when turned.

@@ -65,7 +65,7 @@ OVRA_API int ovraLearnPattern2(GRImage_struct* image, uint32_t learnMode,
 
 /* 0 gives the default in brackets, except for the search level. */
 typedef struct MatchPatternAdvancedOptions_struct {
-  int32_t subpixelSteps; /* [20, or 150 with a tolerance] */
+  int32_t subpixelSteps; /* [20, or 150 with a tolerance] at most 1000 are taken */
   /* [none] In tenths of a pixel and a degree. A match whose steps do not get this small, from the
    * 17th on, is dropped. */
   double subpixelTolerance;

@@ -35,7 +35,7 @@ OVRA_API int ovra3DLumenoDisposeBincocularStereoSession(Lumeno3DSessionHandle* s
 OVRA_API int ovra3DLumenoWriteBincocularStereoFile(Lumeno3DSessionHandle* session, const char* path,
                                                    uint32_t unused, const char* description);
 /* Returns `session`, or a new one for NULL. `description` gets an empty text. A failure changes
- * nothing. */
+ * nothing. Tables are built by the first call that needs them. */
 OVRA_API Lumeno3DSessionHandle* ovra3DLumenoReadBincocularStereoFile(Lumeno3DSessionHandle* session,
                                                                      const char* path,
                                                                      char* description);
@@ -87,7 +87,8 @@ OVRA_API StereoCalibrationInfo_struct* ovraLumeno3DBincocularGetCalibrationInfo(
 
 /* From a U8, RGB32 (mean of the colours) or HSL32 (luminance) picture of camera 0 (left) or 1 into
  * a U8 image of the learnt size, 0 where the picture shows nothing. `interpolation` 1 is bilinear;
- * 0 truncates positions, which moves the image half a pixel to the right and down. */
+ * 0 truncates positions, which moves the image half a pixel to the right and down. Here and in the
+ * matchers, a picture of less than about a 64th of the learnt area may fail with SizesDiffer. */
 OVRA_API int ovraLumeno3DBincocularStereoGetRectifiedImage(const GRImage_struct* source,
                                                            GRImage_struct* destination,
                                                            Lumeno3DSessionHandle* session,

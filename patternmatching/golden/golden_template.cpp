@@ -18,7 +18,8 @@ void Template::Exchange(PropertyExchange& exchange) {
 
 std::shared_ptr<const Template> GetGoldenTemplate(const GRImage_struct* golden) {
   const auto learnt = InspectionExtraInfo::PayloadOf(golden);
-  ThrowUnless(learnt && golden->type == OVRA_IMAGE_U8 && SameSize(learnt->mask, golden),
+  ThrowUnless(learnt && golden->type == OVRA_IMAGE_U8 && HasPixels(golden) &&
+                  SameSize(learnt->mask, golden),
               kNoGoldenTemplate);
   return learnt;
 }

@@ -1,10 +1,11 @@
 // Learnt objects arrive in files that others wrote. Every kind is damaged, loaded and used here.
 //
-// CI runs round 0. ZR_DAMAGE_ROUNDS=500 runs the rounds 0 to 499, and ZR_DAMAGE_FROM=1234 starts at
-// the mutation that a failure named. Run them in the address build.
+// CI runs one round. ZR_DAMAGE_ROUNDS=500 gives about a million mutations, and ZR_DAMAGE_FROM=1234
+// starts at the mutation that a failure named. Run them in the address build.
 #include <zlib.h>
 
 #include "calibration/storage/attached.h"
+#include "frame/objects/property_exchange.h"
 #include "gw.h"
 #include "ovra.h"
 #include "platform/services/attachments/stored_attachments.h"
@@ -70,17 +71,49 @@ Specimen InFile(std::function<bool(const char*)> use) {
       }};
 }
 
-// One for each object on the image, as a file hands it over once its checksum has passed.
+// What a file says of the image that carries an object.
+struct Carrier {
+  void Exchange(PropertyExchange& exchange) { exchange(type, width, height, bitDepth, offset); }
+
+  // Pixels of another type or size are random ones.
+  TestImage Like(const TestImage& learnt) const {
+    constexpr uint32_t kLongestSide = 128;  // a file would have to hold the pixels
+    ThrowUnless(type <= OVRA_IMAGE_U16 && std::max(width, height) <= kLongestSide, kBadFileFormat);
+    const bool same =
+        type == learnt->type && int(width) == learnt->width && int(height) == learnt->height;
+    TestImage image = same ? learnt : WithBorder(RandomImage(type, width, height), 3);
+    if (bitDepth != 0) ThrowIfError(SetBitDepth(image, bitDepth));
+    ThrowIfError(SetOffset(image, offset.x, offset.y));
+    return image;
+  }
+
+  uint32_t type, width, height, bitDepth = 0;
+  Point_struct offset = {};
+};
+
+// One for each object on the image, as a file hands it over once its checksum has passed. Unless it
+// is huge, what loaded is stored again.
 void AddImage(Specimens& specimens, const TestImage& learnt,
               std::function<bool(GRImage_struct*)> use) {
-  StoredAttachments sound;
-  ThrowIfError(SaveAttachments(learnt, &sound));
-  for (size_t i = 0; i < sound.objects.size(); ++i) {
-    specimens.push_back({Mutator(sound.objects[i]), [=](const Bytes& bytes) mutable {
-                           sound.objects[i] = bytes;
-                           const TestImage image = learnt;
-                           return LoadAttachments(image, sound) == kSuccess && use(image);
-                         }});
+  StoredAttachments stored;
+  ThrowIfError(SaveAttachments(learnt, &stored));
+  Carrier carrier{learnt->type, uint32_t(learnt->width), uint32_t(learnt->height)};
+  for (size_t i = 0; i < stored.objects.size(); ++i) {
+    const auto loadAndUse = [=](const Bytes& bytes) mutable {
+      TestImage image;
+      const Status loaded = StatusOf([&] {
+        const auto object = Lumeno::LoadFromBytes(bytes, carrier);
+        stored.objects[i].assign(object.data(), object.data() + object.size());
+        image = carrier.Like(learnt);
+        return LoadAttachments(image, stored);
+      });
+      StoredAttachments again;
+      return loaded == kSuccess &&
+             All({bytes.size() > 50'000 || SaveAttachments(image, &again) == kSuccess, use(image)});
+    };
+    Bytes sound = Lumeno::SaveToBytes(carrier);
+    sound.insert(sound.end(), stored.objects[i].begin(), stored.objects[i].end());
+    specimens.push_back({Mutator(sound), loadAndUse});
   }
 }
 
@@ -264,11 +297,13 @@ Specimens Contours() {
   return OnImages(images, measure);
 }
 
+const OptionList kFewLearntAngles{{11, -10}, {12, 10}};
+
 TestImage ContourMaster() {
   TestImage master = WithContour(SmallBracket());
-  const AdvancedSetupDataOption_struct fewAngles[] = {{11, -10}, {12, 10}};
-  Must(ovraContourLearn(master, Owned(ovraContourSetupLearnPattern(master, fewAngles, 2)).get(),
-                        nullptr));
+  Must(ovraContourLearn(
+      master, Owned(ovraContourSetupLearnPattern(master, kFewLearntAngles.data(), 2)).get(),
+      nullptr));
   return master;
 }
 
@@ -350,6 +385,21 @@ bool MapsCalibration(GRImage_struct* image) {
   return UsesCalibration(image);
 }
 
+// Other subsystems measure under it, and a lens goes on learning.
+bool BuildsOnCalibration(GRImage_struct* image) {
+  const TestImage particles = WithBorder(Drawn({".....", ".111.", ".1.1.", ".111.", "....."}));
+  const uint32_t measurements[] = {OVRA_PARTICLE_AREA, OVRA_PARTICLE_HULL_AREA,
+                                   OVRA_PARTICLE_AREA_BY_PERIMETER};
+  int32_t count;
+  const bool measured =
+      ovraCopyCalibrationInfo2(particles, image, {30, 20}) &&
+      ovraCountParticles(particles, true, &count) &&
+      Succeeded(ovraMeasureParticles(particles, OVRA_PARTICLE_UNITS_CALIBRATED, measurements, 3));
+  static SceneView view(kSmallTarget);
+  Succeeded(ovraLearnCameraModel2(image, image, view.points(), nullptr, 1));
+  return measured;
+}
+
 Specimens Calibrations(bool models, bool (*use)(GRImage_struct*)) {
   Specimens specimens;
   for (const TestImage& image : AllCalibrationKinds()) {
@@ -404,7 +454,7 @@ Specimens StereoSessions() {
 
 // ---- Classifiers, character sets and tracking ----
 
-// Whole and classify-only. A whole one is also asked for its samples and trained again.
+// Whole and classify-only. A whole one also has its samples changed and is trained again.
 void AddClassifier(Specimens& specimens, const OwnedSession& session,
                    std::function<bool(const OwnedSession&)> train,
                    std::function<bool(ClassificationSessionHandle*)> classify) {
@@ -419,6 +469,9 @@ void AddClassifier(Specimens& specimens, const OwnedSession& session,
       if (mode == OVRA_CLASSIFIER_WRITE_CLASSIFY_ONLY) return classify(read.get());
       return All({classify(read.get()), Succeeded(ovraGetClassifierAccuracy(read.get())),
                   Succeeded(ovraGetClassifierSampleInfo(read.get(), 0, nullptr)),
+                  ovraReadClassifierFile(read.get(), path, OVRA_CLASSIFIER_READ_SAMPLES, nullptr,
+                                         nullptr, nullptr) != nullptr,
+                  ovraDeleteClassifierSample(read.get(), 0) != 0,
                   train(read) && classify(read.get())});
     }));
   }
@@ -529,7 +582,7 @@ Specimens CharacterSets() {
                               &read.spacing) &&
              All({bool(read.Read(print->image, print->region)),
                   !read.Verify(print->image, print->region, "7K").empty(),
-                  Succeeded(ovraGetCharInfo2(read.set.get(), 1))});
+                  Succeeded(ovraGetCharInfo2(read.set.get(), 1)), read.Train(*print, "7K")});
     }));
   }
   return specimens;
@@ -546,13 +599,14 @@ Specimens TrackingSessions() {
       ThrowIfError(tracker.Add(frame, object.Box(), "part"));
       if (frame->type == OVRA_IMAGE_U8) ThrowIfError(tracker.Choose(1 - algorithm));
       Must(ovraObjectTrackingWriteSessionInfoToFile(tracker, ScratchFile(), "line"));
-      specimens.push_back(InFile([frame](const char* path) {
+      specimens.push_back(InFile([=](const char* path) {
         const TestTracker read;
         char* info = nullptr;
         uint32_t length, running, count;
         return ovraObjectTrackingReadSessionInfoFromFile(read, path, &info, &length, &running,
                                                          &count) &&
                All({Succeeded(info), Succeeded(ovraObjectTrackingTrackObjects(read, frame, 0)),
+                    read.Add(frame, object.Box()) == kSuccess,
                     Succeeded(ovraObjectTrackingTrackObjects(read, frame, 500))});
       }));
     }
@@ -644,11 +698,15 @@ Specimens GeometricSetups() {
                 GW_GRImage_struct none{};
                 GW_LearnGeometricPattern(plate.ref(), setup, &none, &kOrigin, error);
               }),
-      InSetup(std::bind_front(GW_SetupLearnGeometricPattern_v2, &kCurves),
-              [bracket = SmallBracket()](GWHandle setup, GW_Error_struct* error) {
-                GW_GRImage_struct none{};
-                GW_LearnGeometricPattern_v2(bracket.ref(), setup, &none, &kOrigin, 0, error);
-              }),
+      InSetup(
+          [](GWHandle setup, GW_Error_struct* error) {
+            GW_SetupLearnGeometricPattern_v2(&kCurves, setup, error);
+            GW_AdvancedSetupLearnGeometricPattern_v2(setup, HostArray(kFewLearntAngles), error);
+          },
+          [bracket = SmallBracket()](GWHandle setup, GW_Error_struct* error) {
+            GW_GRImage_struct none{};
+            GW_LearnGeometricPattern_v2(bracket.ref(), setup, &none, &kOrigin, 0, error);
+          }),
       InSetup(matching(GW_SetupMatchGeometricPattern),
               search(GW_MatchGeometricPattern_v2, Plate(4), WithFeatures(Plate(0)))),
       InSetup(matching(GW_SetupMatchGeometricPattern_v2),
@@ -687,6 +745,8 @@ constexpr Kind kKinds[] = {
     {"FirstCalibrationMaps", 100, [] { return Calibrations(false, MapsCalibration); }},
     {"ModelCalibration", 100, [] { return Calibrations(true, UsesCalibration); }},
     {"ModelCalibrationMaps", 70, [] { return Calibrations(true, MapsCalibration); }},
+    {"FirstCalibrationBuiltOn", 30, [] { return Calibrations(false, BuildsOnCalibration); }},
+    {"ModelCalibrationBuiltOn", 50, [] { return Calibrations(true, BuildsOnCalibration); }},
     {"FlatField", 50, FlatFields},
     {"StereoSession", 50, StereoSessions},
     {"CustomClassifier", 150, CustomClassifiers},
