@@ -75,7 +75,6 @@ class ImageCalibrationView {
   CalibrationKind GetKind() const { return facts().kind; }
   bool IsCalibrated() const { return GetKind() != CalibrationKind::kNone; }
   bool UsesModelCalibration() const { return IsCalibrated() && facts().modelBased; }
-  bool HasCalibrationData() const { return IsCalibrated() && !facts().modelBased; }
   // A plain perspective is neither linear nor non-linear; a simple model with a lens is non-linear.
   bool IsLinear() const {
     return GetKind() == CalibrationKind::kCorrected ||
@@ -83,13 +82,8 @@ class ImageCalibrationView {
   }
   bool IsNonLinear() const { return GetKind() == CalibrationKind::kMicroplane || facts().hasLens; }
 
-  // Null without a calibration.
-  const AxisInfo* GetAxisInfo() const { return IsCalibrated() ? &facts().axis : nullptr; }
   double GetAxisAngle() const { return facts().axis.angle; }
   uint32_t GetAxisDirection() const { return facts().axis.direction; }
-  // In real-world units: the size of a pixel if linear, else the spacing of the learnt grid.
-  double GetXStep() const { return facts().step.x; }
-  double GetYStep() const { return facts().step.y; }
   // Of the corrected image.
   int32_t GetImageWidth() const { return facts().correctedWidth; }
   int32_t GetImageHeight() const { return facts().correctedHeight; }

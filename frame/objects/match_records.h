@@ -25,13 +25,6 @@ inline PatternMatchRecord ToPatternMatchRecord(const GWCandidate& match) {
   return record;
 }
 
-inline CallerResult<PatternMatchRecord> ConvertToPatternMatchRecords(
-    std::span<const GWCandidate> matches) {
-  CallerResult<PatternMatchRecord> records = NewResult<PatternMatchRecord>(matches.size());
-  std::ranges::transform(matches, records.get(), ToPatternMatchRecord);
-  return records;
-}
-
 using OptionList = std::vector<AdvancedSetupDataOption_struct>;
 using OptionSpan = std::span<const AdvancedSetupDataOption_struct>;
 

@@ -55,7 +55,6 @@ class RotatedRectangularRegion final : public ROIContourRegion {
   // slanted sides are moved outwards by `margin`, and the result is cut to [low, high].
   Columns GetRowSpan(int row, int low, int high, double margin) const;
 
-  Point_struct WindowOrigin() const { return windowOrigin_; }
   // The window's size, cut to how far the template can move from its origin before it leaves the
   // image; -1 when not known.
   int ClippedWidth() const { return clippedWidth_; }

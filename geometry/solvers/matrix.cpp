@@ -74,18 +74,6 @@ DenseMatrix Transposed(ConstMatrixView source) {
   return transposed;
 }
 
-void TransposeSquareMatrix(MatrixView matrix) {
-  for (int i = 0; i < matrix.rows(); ++i)
-    for (int j = 0; j < i; ++j) std::swap(matrix(i, j), matrix(j, i));
-}
-
-MatrixView TransposeDenseMatrix(MatrixView matrix) {
-  ThrowUnless(!matrix.empty(), kNumericEmptyInput);
-  const MatrixView transposed(matrix.data(), matrix.columns(), matrix.rows());
-  TransposeMatrix(DenseMatrix(matrix), transposed);
-  return transposed;
-}
-
 double InvertMatrix3x3(MatrixView matrix) {
   const MatrixView a(matrix.data(), 3, 3);
   double cofactors[3][3];

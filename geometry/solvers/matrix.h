@@ -122,9 +122,6 @@ void MatrixVectorProduct(ConstMatrixView a, std::span<const double> x, std::span
 
 void TransposeMatrix(ConstMatrixView source, MatrixView destination);
 DenseMatrix Transposed(ConstMatrixView source);
-void TransposeSquareMatrix(MatrixView matrix);
-// In place for any shape; returns the same storage in its new shape. Throws kNumericEmptyInput.
-MatrixView TransposeDenseMatrix(MatrixView matrix);
 
 // Inverts in place by cofactors and returns the determinant; when that is 0 nothing changes.
 double InvertMatrix3x3(MatrixView matrix);

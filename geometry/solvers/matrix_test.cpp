@@ -17,10 +17,7 @@ TEST(DenseMatrix, ProductEqualsThePlainLoopBitForBit) {
 
 TEST(DenseMatrix, Transposes) {
   DenseMatrix wide{{1, 2, 3}, {4, 5, 6}};
-  EXPECT_TRUE(NearMatrix(DenseMatrix(TransposeDenseMatrix(wide)), {{1, 4}, {2, 5}, {3, 6}}, 0));
-  DenseMatrix square = RandomMatrix(7, 7);
-  TransposeSquareMatrix(square);
-  EXPECT_TRUE(NearMatrix(square, Transposed(RandomMatrix(7, 7)), 0));
+  EXPECT_TRUE(NearMatrix(Transposed(wide), {{1, 4}, {2, 5}, {3, 6}}, 0));
 }
 
 TEST(DenseMatrix, Inverts3x3AndLeavesASingularOneAlone) {

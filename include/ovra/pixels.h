@@ -20,7 +20,8 @@ OVRA_BEGIN
 /* The point lies in the image, of any type. After a failure `value->grey` is 0. */
 OVRA_API int ovraGetPixel(const GRImage_struct* image, Point_struct point, PixelValue* value);
 OVRA_API int ovraSetPixel(GRImage_struct* image, Point_struct point, PixelValue value);
-/* Valid until the image is released or its size, type or border change. Do not release it. */
+/* Valid until the image is released, its size, type or border change, or a function has it as both
+ * source and destination. Do not release it. */
 OVRA_API void* ovraGetPixelAddress(GRImage_struct* image, Point_struct point);
 
 /* Sets the pixels where `mask`, a U8 image at its offset, is not 0; NULL sets all. */

@@ -47,7 +47,9 @@ typedef struct ImageInfo {
   int32_t border;        /* addressable pixels on each side */
   int32_t pixelsPerLine; /* distance of two rows in pixels */
   uint32_t reserved[4];
-  void* pixels; /* pixel (0, 0), NULL without pixels; valid until size, type or border change */
+  /* Pixel (0, 0), NULL without pixels. Valid until size, type or border change, or a function has
+   * the image as both source and destination. */
+  void* pixels;
 } ImageInfo;
 
 typedef struct Complex_struct {

@@ -13,9 +13,6 @@
 
 // Every pair of types. The destination takes the source's size and attributes.
 Status Convert(const GRImage_struct* source, GRImage_struct* destination);
-inline Status Convert2(const GRImage_struct* source, GRImage_struct* destination) {
-  return Convert(source, destination);
-}
 // The same, but the destination keeps its attributes.
 Status ConvertPixels(const GRImage_struct* source, GRImage_struct* destination);
 

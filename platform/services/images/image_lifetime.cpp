@@ -136,18 +136,6 @@ Status NewUnlockableImage(GRImage_struct** out, uint32_t type, int width, int he
   return Create(out, Kind::kScratch, type, width, height, border, AsItIs);
 }
 
-Status NewImageFromModel(GRImage_struct** out, const ImageInfo* model) {
-  if (!model) {
-    if (out) *out = nullptr;
-    return kNotAnImage;
-  }
-  return Create(out, Kind::kListed, model->type, model->width, model->height, model->border,
-                [&](GRImage_struct* image) {
-                  if (!IsImage(model)) return kSuccess;
-                  return CopyAttributes(static_cast<const GRImage_struct*>(model), image);
-                });
-}
-
 Status DisposeImage(GRImage_struct* image) {
   if (!image) return kSuccess;
   if (!UnregisterLockable(image, GetImageThreadSafeObjectId())) return kNotAnImage;

@@ -24,8 +24,6 @@ Status NewImage(GRImage_struct** out, uint32_t type, int width, int height, int 
 Status NewPublicImage(GRImage_struct** out, uint32_t type, int width, int height, int border);
 // Scratch for one call on one thread: never listed, and locking it does nothing.
 Status NewUnlockableImage(GRImage_struct** out, uint32_t type, int width, int height, int border);
-// Type, size and border of the model, and its attributes when it is a live image.
-Status NewImageFromModel(GRImage_struct** out, const ImageInfo* model);
 // Null is allowed. Either function frees an image of any kind.
 Status DisposeImage(GRImage_struct* image);
 Status DisposeUnlockableImage(GRImage_struct* image);

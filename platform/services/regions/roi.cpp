@@ -136,11 +136,6 @@ RectBounds CalcROIExtents(const ROI_struct* roi, bool withHoles) {
   return bounds;
 }
 
-RectBounds InclusiveROIBounds(const ROI_struct* roi) {
-  const auto [left, top, right, bottom] = roi->bounds;
-  return {left, top, Saturate<int32_t>(int64_t{right} - 1), Saturate<int32_t>(int64_t{bottom} - 1)};
-}
-
 ROIContour_struct* CreateROIContour(uint32_t kind, uint32_t wordCount) {
   auto* contour = NewBlock<ROIContour_struct>();
   if (!contour) return nullptr;

@@ -131,8 +131,6 @@ RectBounds CalcROIExtents(const ROI_struct* roi, bool withHoles = true);
 inline void SetROIBoundingRect(ROI_struct* roi, const RectBounds& bounds) { roi->bounds = bounds; }
 // Due after contours were changed or moved; the shape adders and copies keep the bounds right.
 inline void UpdateROIBoundingRect(ROI_struct* roi) { SetROIBoundingRect(roi, CalcROIExtents(roi)); }
-// The bounds with the last column and row in place of right and bottom.
-RectBounds InclusiveROIBounds(const ROI_struct* roi);
 
 // Contours outside any region, with words of 0. Null when memory is short.
 ROIContour_struct* CreateROIContour(uint32_t kind, uint32_t wordCount);

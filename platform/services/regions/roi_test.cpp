@@ -27,7 +27,6 @@ TEST(Roi, AddersStoreWordsAndExtendTheBounds) {
             (Words{50, 50, 1, 2, 0, 90000}));
   EXPECT_EQ(added(AddClosedContour(roi, {{{20, 30}, {25, 30}, {20, 35}}})),
             (Words{20, 30, 25, 30, 20, 35, 20, 30}));
-  EXPECT_EQ(WordsOf(InclusiveROIBounds(roi)), (Words{10, 20, 109, 69}));
   EXPECT_TRUE(ROIIsClosed(roi));
   EXPECT_EQ(added(AddLineContour(roi, {-1, 80}, {3, 4})), (Words{-1, 80, 3, 4}));
   EXPECT_EQ(WordsOf(roi->bounds), (Words{-1, 4, 110, 81}));

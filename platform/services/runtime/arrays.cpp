@@ -222,18 +222,12 @@ Status ResizeArray1D(Array1D* array, uint32_t elementSize, uint32_t count) {
   return Resize(array, elementSize, {count, 1});
 }
 
-Status CloneArray1D(Array1D* to, const Array1D* from, uint32_t elementSize) {
-  if (to && from) to->dataOffset = std::max(to->dataOffset, from->dataOffset);
-  return Clone(to, from, elementSize);
-}
-
 Status Detach1D(Array1D* array, void** out, uint32_t* count) {
   return Detach(array, out, count, nullptr);
 }
 
 Status NewArray2D(Array2D** out) { return New(out); }
 Status DisposeArray2D(Array2D* array) { return Dispose(array); }
-Status InitArray2D(Array2D* array) { return Init(array); }
 Status DisposeArray2DBytes(Array2D* array) { return DisposeBytes(array); }
 Status GetArray2DPtr(Array2D* array, void** out) { return GetItems(array, out); }
 Status GetConstArray2DPtr(const Array2D* array, const void** out) { return GetItems(array, out); }

@@ -47,7 +47,6 @@ Status GetConstArray1DPtr(const Array1D* array, const void** out);
 // size of a host block of one element, which tells the elements' alignment.
 Status ResizeArray1D_v2(Array1D* array, uint32_t elementSize, uint32_t blockSize, uint32_t count);
 Status ResizeArray1D(Array1D* array, uint32_t elementSize, uint32_t count);
-Status CloneArray1D(Array1D* to, const Array1D* from, uint32_t elementSize);
 // Parts the storage from the record, which is empty afterwards. Either output may be null.
 Status Detach1D(Array1D* array, void** out, uint32_t* count);
 
@@ -73,7 +72,6 @@ T* ResizedElements(Array1D* array, size_t count) {
 // The same functions in two dimensions. A resize keeps the leading cells in linear order.
 Status NewArray2D(Array2D** out);
 Status DisposeArray2D(Array2D* array);
-Status InitArray2D(Array2D* array);
 Status DisposeArray2DBytes(Array2D* array);
 Status GetArray2DSize(const Array2D* array, uint32_t* rows, uint32_t* columns);
 Status GetArray2DPtr(Array2D* array, void** out);

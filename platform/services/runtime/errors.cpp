@@ -85,19 +85,6 @@ const char* FindErrorText(Status code) {
   return found != std::end(kTexts) && found->code == code ? found->text : nullptr;
 }
 
-Status QBX_GetErrorText_v2(Status code, char** text) {
-  if (!text) return kNullPointer;
-  const char* known = FindErrorText(code);
-  *text = AllocateText(known ? known : FindErrorText(kUnknownError));
-  return *text ? kSuccess : kOutOfMemory;
-}
-
-Status IsValidErrorCode(Status code, int32_t* valid) {
-  if (!valid) return kNullPointer;
-  *valid = FindErrorText(code) != nullptr;
-  return kSuccess;
-}
-
 char* AllocateText(std::string_view text) {
   void* block;
   if (AllocateMemory(&block, text.size() + 1) != kSuccess) return nullptr;

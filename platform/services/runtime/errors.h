@@ -20,10 +20,8 @@ void GW_ProcessErrorWithVIName(Status status, GW_Error_struct* cluster, const ch
 // The code of this thread's last report; the exports tell it through QBX_GetLastError.
 Status GetLastErrorImpl();
 inline Status QBX_GetLastError() { return GetLastErrorImpl(); }
-// The caller frees these texts with DisposeMemory.
+// The caller frees the text with DisposeMemory.
 char* QBX_GetLastErrorFunc();
-Status QBX_GetErrorText_v2(Status code, char** text);
-Status IsValidErrorCode(Status code, int32_t* valid);
 // A constant text; null for a code that the library does not know.
 const char* FindErrorText(Status code);
 
