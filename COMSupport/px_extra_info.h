@@ -2,7 +2,8 @@
 //
 //   inline constexpr ExtraInfoClass kFlatFieldClass{
 //       .id = MakeGuid("9CA7C8B8-8476-479D-8CFF-547EA0EC5947"),
-//       .version = 0x111000, .tooNew = kGradingOrFlatFieldTooNew, .kind = kInfoFlatField};
+//       .version = 0x111000, .tooNew = kGradingOrFlatFieldTooNew, .learntFromPixels = true,
+//       .kind = kInfoFlatField};
 //   using FlatFieldExtraInfo = PXExtraInfo<kFlatFieldClass, std::shared_ptr<FlatFieldData>>;
 //
 // and a line in registered_classes.cpp. A class that differs derives and overrides.
@@ -14,11 +15,11 @@
 
 struct ExtraInfoClass {
   GUID id;
-  int32_t version;    // of the payload
-  Status tooNew;      // for a stored payload of a later version
-  uint32_t kind = 0;  // its InfoKind, if it has one
+  int32_t version;        // of the payload
+  Status tooNew;          // for a stored payload of a later version
+  bool learntFromPixels;  // so dropped when they are written; each class has to say it
+  uint32_t kind = 0;      // its InfoKind, if it has one
   bool stored = true;
-  bool learntFromPixels = true;  // so dropped when they are written
   bool cloneGetsPayload = true;  // or else a copied image gets an empty object
   bool answersKinds = true;      // through IImageExtraInfo2
 };

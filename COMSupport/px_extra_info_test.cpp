@@ -8,6 +8,7 @@ using Bytes = std::vector<uint8_t>;
 constexpr ExtraInfoClass kSessionClass{.id = MakeGuid("00000000-0000-0000-0000-0000000000B1"),
                                        .version = 1,
                                        .tooNew = kDataTooNew,
+                                       .learntFromPixels = true,
                                        .stored = false,
                                        .cloneGetsPayload = false,
                                        .answersKinds = false};

@@ -14,14 +14,15 @@ inline constexpr ExtraInfoClass kTestTemplateClass{
     .id = MakeGuid("5D0C1E7A-93B4-4F21-8C66-0A1B2C3D4E5F"),
     .version = 0x111000,
     .tooNew = kTrackingDataTooNew,
+    .learntFromPixels = true,
     .kind = kInfoPatternTemplate};
 using TestTemplate = PXExtraInfo<kTestTemplateClass, std::shared_ptr<std::string>>;
 
 inline constexpr ExtraInfoClass kTestCalibrationClass{.id = CLSID_CalibrationExtraInfo2,
                                                       .version = 1,
                                                       .tooNew = kDataTooNew,
-                                                      .kind = kInfoCalibration,
-                                                      .learntFromPixels = false};
+                                                      .learntFromPixels = false,
+                                                      .kind = kInfoCalibration};
 struct TestCalibration : PXExtraInfo<kTestCalibrationClass, int> {
   HRESULT GetTraits2(uint16_t* word) override { return *word = kTraitSet, S_OK; }
 };

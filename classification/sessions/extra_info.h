@@ -42,6 +42,7 @@ inline constexpr ExtraInfoClass kClassificationClass{
     .id = MakeGuid("3630994E-30D0-455C-9D43-364CC9FE3A7A"),
     .version = 0x71001,
     .tooNew = kClassifierDataTooNew,
+    .learntFromPixels = false,
     .cloneGetsPayload = false,
     .answersKinds = false};
 

@@ -145,7 +145,6 @@ Status SeparationImpl(GRImage_struct* source, GRImage_struct* destination, int e
     ThrowUnless(source->type == OVRA_IMAGE_U8, kTypeNotSupported);
     ThrowUnless(destination->type == source->type, kTypesDiffer);
     ThrowUnless(std::max(element.reach(), 1) <= source->border, kBorderTooSmall);
-    if (source != destination) ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
 
     const AutoGRImage zones(OVRA_IMAGE_FLOAT, source->width, source->height, element.reach());
     const AutoGRImage highestNear(OVRA_IMAGE_FLOAT);

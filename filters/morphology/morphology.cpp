@@ -184,7 +184,6 @@ void Morph(GRImage_struct* source, GRImage_struct* destination, const Structurin
   ThrowUnless(destination->type == source->type, kTypesDiffer);
   ThrowUnless(element.HasPositions(binary ? 1 : 3), kBadKernelSize);
 
-  if (source != destination) ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
   operation = std::clamp<int>(operation, MorphAutoMedian, MorphThinning);
   const bool repeats = operation == MorphDilation || operation == MorphErosion;
   if ((repeats && count < 1) || (!binary && element.IsBlank()) || !HasPixels(source)) {

@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "frame/calls/export.h"
-#include "platform/services/runtime/lock_lists.h"
+#include "platform/services/attachments/attachments.h"
 #include "sdk/locks.h"
 
 namespace {
@@ -19,7 +19,8 @@ Entries FromArguments(uint32_t count, va_list arguments, bool withKinds = false)
   return entries;
 }
 
-Entries FromLists(uint32_t count, const void* const* objects, const uint32_t* accesses,
+template <class Object>
+Entries FromLists(uint32_t count, const Object* const* objects, const uint32_t* accesses,
                   const ObjectKind* kinds = nullptr) {
   ThrowUnless(count == 0 || (objects && accesses), kNullPointer);
   Entries entries(count);
@@ -27,6 +28,16 @@ Entries FromLists(uint32_t count, const void* const* objects, const uint32_t* ac
     entries[i] = {objects[i], Access(accesses[i]), kinds ? KindFn(kinds[i]) : nullptr};
   }
   return entries;
+}
+
+// An extension writes pixels through the image's header, unseen by the library.
+Status LockForExtension(Status (*lock)(const LockObjectEntry*, uint32_t), const Entries& entries) {
+  if (const Status locked = lock(entries.data(), uint32_t(entries.size()))) return locked;
+  for (const auto& [object, access, kind, reserved] : entries) {
+    if (access != Access::kRead && IsImage(object))
+      AttachmentsOf(static_cast<const GRImage_struct*>(object)).NoteHeldByExtension();
+  }
+  return kSuccess;
 }
 
 }  // namespace
@@ -40,7 +51,7 @@ extern "C" int ovraSDKLockImage(uint32_t count, ...) {
   va_list arguments;
   va_start(arguments, count);
   const int succeeded =
-      CCall(312, {}, [&] { return LockImages(FromArguments(count, arguments).data(), count); });
+      CCall(312, {}, [&] { return LockForExtension(LockImages, FromArguments(count, arguments)); });
   va_end(arguments);
   return succeeded;
 }
@@ -58,7 +69,7 @@ extern "C" int ovraSDKLockObjects(uint32_t count, ...) {
   va_list arguments;
   va_start(arguments, count);
   const int succeeded = CCall(312, {}, [&] {
-    return LockObjects(FromArguments(count, arguments, /*withKinds=*/true).data(), count);
+    return LockForExtension(LockObjects, FromArguments(count, arguments, /*withKinds=*/true));
   });
   va_end(arguments);
   return succeeded;
@@ -76,20 +87,19 @@ extern "C" int ovraSDKUnlockObjects(uint32_t count, ...) {
 extern "C" int ovraSDKLockImageArray(uint32_t count, const GRImage_struct* const* images,
                                      const uint32_t* accesses) {
   return CCall(40227, {},
-               [&] { return LockImage(images, reinterpret_cast<const Access*>(accesses), count); });
+               [&] { return LockForExtension(LockImages, FromLists(count, images, accesses)); });
 }
 
 extern "C" int ovraSDKUnlockImageArray(uint32_t count, const GRImage_struct* const* images,
                                        const uint32_t* accesses) {
-  return CCall(40228, {}, [&] {
-    return UnlockImage(images, reinterpret_cast<const Access*>(accesses), count);
-  });
+  return CCall(40228, {},
+               [&] { return UnlockImages(FromLists(count, images, accesses).data(), count); });
 }
 
 extern "C" int ovraSDKLockObjectArray(uint32_t count, const void* const* objects,
                                       const uint32_t* accesses, const ObjectKind* kinds) {
   return CCall(40227, {Require(kinds || count == 0, kNullPointer)}, [&] {
-    return LockObjects(FromLists(count, objects, accesses, kinds).data(), count);
+    return LockForExtension(LockObjects, FromLists(count, objects, accesses, kinds));
   });
 }
 

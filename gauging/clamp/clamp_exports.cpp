@@ -5,15 +5,9 @@
 #include "frame/calls/export.h"
 #include "gauging/clamp/clamp.h"
 #include "platform/host/handles.h"
-#include "platform/services/attachments/extra_info.h"
 #include "platform/services/regions/roi.h"
 
 namespace {
-
-ClampMaxReport Measure(GRImage_struct* image, const ROI_struct* roi, const ClampOptions& options) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
-  return ClampMaxImpl(image, roi, options);
-}
 
 ClampMaxReport* ClampEntry(uint32_t id, ClampRefinement refinement, GRImage_struct* image,
                            const ROI_struct* roi, const CoordinateSystem* reference,
@@ -29,7 +23,7 @@ ClampMaxReport* ClampEntry(uint32_t id, ClampRefinement refinement, GRImage_stru
     if (overlay) options.overlay = *overlay;
     if (overlay && overlay->overlayGroupName) options.overlayGroup = overlay->overlayGroupName;
     auto report = NewResult<ClampMaxReport>();
-    *report = Measure(image, roi, options);
+    *report = ClampMaxImpl(image, roi, options);
     return report;
   };
   return CCallReturning(id, {Write(image), NotNull(roi)}, measure, name);
@@ -43,14 +37,14 @@ void HostClamp(ClampRefinement refinement, const GW_GRImage_struct* image, const
                const char* name = __builtin_FUNCTION()) {
   const auto measure = [&](auto* source) {
     const auto group = HostElements<const char>(overlay->overlayGroupName);
-    const ClampMaxReport report = Measure(source, AutoROI(roi),
-                                          {*reference,
-                                           *measurement,
-                                           *curveOptions,
-                                           *settings,
-                                           std::bit_cast<ClampOverlaySettings>(*overlay),
-                                           {group.data(), group.size()},
-                                           refinement});
+    const ClampMaxReport report = ClampMaxImpl(source, AutoROI(roi),
+                                               {*reference,
+                                                *measurement,
+                                                *curveOptions,
+                                                *settings,
+                                                std::bit_cast<ClampOverlaySettings>(*overlay),
+                                                {group.data(), group.size()},
+                                                refinement});
     SetIfGiven(values, report.measurement);
     SetIfGiven(segment, report.segment);
     SetIfGiven(calibrated, report.calibrated);

@@ -52,6 +52,7 @@ inline constexpr ExtraInfoClass kContourClass{
     .id = MakeGuid("D5D7B992-225A-11DF-8A39-0800200C9A66"),
     .version = kContourVersion,
     .tooNew = kContourDataTooNew,
+    .learntFromPixels = true,
     .kind = kInfoContourTemplate};
 using ContourExtraInfo = PXExtraInfo<kContourClass, ContourPayload>;
 

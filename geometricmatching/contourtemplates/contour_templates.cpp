@@ -101,7 +101,6 @@ GHT_MatchSetupData SetupContourMatch(const ContourMatchMode& mode, bool subpixel
 
 GHTLearnSetup LearnContourTemplate(GRImage_struct* image, SetupSpan setup,
                                    const GRImage_struct* mask) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   const auto contour = GetContour(image);
   ThrowUnless(!mask || SameSize(mask, image), kSizesDiffer);
   ThrowUnless(!mask || mask->type == OVRA_IMAGE_U8, kTypeNotSupported);

@@ -98,6 +98,7 @@ struct ImageTemplateModelGHTData {
 inline constexpr ExtraInfoClass kGHTClass{.id = MakeGuid("193F8263-C2E0-4ED8-9A43-D8DEAD71C2AF"),
                                           .version = kFirstFormat,
                                           .tooNew = kGeometricTemplateTooNew,
+                                          .learntFromPixels = true,
                                           .kind = kInfoEdgePointTemplate};
 using GHTExtraInfo = PXExtraInfo<kGHTClass, std::shared_ptr<ImageTemplateModelGHTData>>;
 

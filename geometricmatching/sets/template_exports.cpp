@@ -54,7 +54,6 @@ extern "C" int ovraLearnGeometricPattern(GRImage_struct* image, PointFloat origi
                                          const GPMAdvancedLearnOptions_struct* o,
                                          const GRImage_struct* mask) {
   return CCall(40289, {Write(image), ReadIfGiven(mask)}, [&] {
-    ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
     GPMLearnSetup setup(curveOptions);
     if (o) {
       setup.Apply(OptionList{Entry(9, o->minimumRectangleSize), Entry(10, o->minimumAspectRatio),
@@ -71,7 +70,6 @@ extern "C" void GW_LearnGeometricPattern(GW_GRImage_struct* image, GWHandle setu
                                          GW_Error_struct* error) {
   GWCall(40268, error, {Write(image), NotNull(mask, originOffset), ReadIfGiven(mask)},
          [&](auto* learnt, auto* edits) {
-           ThrowIfError(SuspendDisposalOfAllExtraInfo(learnt));
            const auto loaded = LoadSetup<GPMLearnSetup>(HostElements<uint8_t>(setup));
            LearnGeometricTemplate(learnt, {loaded.options}, edits, *originOffset);
          });

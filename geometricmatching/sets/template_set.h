@@ -44,6 +44,7 @@ inline constexpr ExtraInfoClass kMultipleTemplateClass{
     .id = MakeGuid("AF17FE2E-E7DE-4ADC-8F04-312375FC2EB4"),
     .version = 0x80000,
     .tooNew = kMultiTemplateTooNew,
+    .learntFromPixels = true,
     .cloneGetsPayload = false};
 using MultipleTemplateExtraInfo = PXExtraInfo<kMultipleTemplateClass, StoredTemplateSet>;
 

@@ -37,7 +37,7 @@ int SetupBufferListCommon(uint32_t id, BufferList kind, uint32_t session,
       SetupAcquisitionBuffers(session, {images, size_t(count)}, std::max(skipCount, 0),
                               BoundsOf(rect), kind);
     });
-    (void)UnlockObjects(entries.data(), count, status);
+    (void)UnlockObjects(entries.data(), count);
     return status;
   };
   return CCall(id, {NotNull(images), NotNegative(rect)}, engine, name);

@@ -20,8 +20,8 @@ inline constexpr ExtraInfoClass kBrowserClass{
     .id = MakeGuid("1FBC7068-CE50-4F74-769C-8C5108278C51"),
     .version = 0,
     .tooNew = kDataTooNew,
-    .stored = false,
     .learntFromPixels = false,
+    .stored = false,
     .answersKinds = false};
 using BrowserExtraInfo = PXExtraInfo<kBrowserClass, BrowserGrid>;
 

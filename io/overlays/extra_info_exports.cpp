@@ -47,7 +47,6 @@ uint32_t CopyCalibration(const GRImage_struct* source, GRImage_struct* destinati
 
 void CopyLumenoInfo(const GRImage_struct* source, GRImage_struct* destination, uint32_t& changed) {
   changed = 0;
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(destination));
   if (source == destination) return;
   changed |= CopyCalibration(source, destination);
   if (KindsOf(source) & kInfoOverlays) {

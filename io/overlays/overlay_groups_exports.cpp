@@ -17,12 +17,6 @@ Names HostNames(GWHandle strings) {
   return names;
 }
 
-// A write lock under which nothing happens would cost the image its templates.
-GRImage_struct* KeepingTemplates(GRImage_struct* image) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
-  return image;
-}
-
 OverlayProperties HostProperties(GWHandle pairs) {
   OverlayProperties properties{};
   std::array<bool, properties.size()> given{};
@@ -42,9 +36,8 @@ extern "C" int ovraClearOverlay(GRImage_struct* image, const char* group) {
 
 extern "C" int ovraCopyOverlay(GRImage_struct* destination, const GRImage_struct* source,
                                const char* group) {
-  return CCall(40164, {Read(source), Write(destination)}, [&] {
-    return CopyImageOverlays(source, KeepingTemplates(destination), OneOrAll(group));
-  });
+  return CCall(40164, {Read(source), Write(destination)},
+               [&] { return CopyImageOverlays(source, destination, OneOrAll(group)); });
 }
 
 extern "C" int ovraMergeOverlay(GRImage_struct* destination, const GRImage_struct* source,
@@ -75,7 +68,6 @@ extern "C" int ovraGetOverlayProperties(const GRImage_struct* image, const char*
 extern "C" int ovraSetOverlayColor(GRImage_struct* image, const SetOverlayColorInfo_struct* groups,
                                    int32_t count) {
   return CCall(40659, {Write(image), Require(groups || count <= 0, kNullPointer)}, [&] {
-    KeepingTemplates(image);
     for (const SetOverlayColorInfo_struct& info : CallerElements(groups, count))
       ThrowIfError(SetOverlayColor(image, TextOf(info.group), HostColour(info.colour)));
   });
@@ -106,9 +98,8 @@ extern "C" void GW_ClearImageOverlayCommon(GW_GRImage_struct* image, GW_Error_st
 extern "C" void GW_CopyImageOverlay2(const GW_GRImage_struct* source,
                                      GW_GRImage_struct* destination, GW_Error_struct* error,
                                      GWHandle groups) {
-  GWCall(40163, error, {Read(source), WriteOrInPlace(destination)}, [&](auto* from, auto* to) {
-    return CopyImageOverlays(from, KeepingTemplates(to), HostNames(groups));
-  });
+  GWCall(40163, error, {Read(source), WriteOrInPlace(destination)},
+         [&](auto* from, auto* to) { return CopyImageOverlays(from, to, HostNames(groups)); });
 }
 
 extern "C" void GW_CopyImageOverlay(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
@@ -155,7 +146,6 @@ extern "C" void GW_GetOverlayProperties(const GW_GRImage_struct* image, GWHandle
 extern "C" void GW_SetOverlayColor(GW_GRImage_struct* image, GWHandle colourInfos,
                                    GW_Error_struct* error) {
   GWCall(40658, error, {Write(image)}, [&](auto* on) {
-    KeepingTemplates(on);
     for (const GW_OverlayColorInfo& info : HostElements<const GW_OverlayColorInfo>(colourInfos))
       ThrowIfError(SetOverlayColor(on, HostString(info.group), HostColour(info.colour)));
   });

@@ -42,7 +42,6 @@ const ParticleEncoding& GetParticleEncoding(GRImage_struct* image, bool eightCon
 }
 
 const ParticleEncoding& KeptParticleEncoding(GRImage_struct* image) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   const auto* kept = static_cast<ParticleEncodingExtraInfo*>(FindExtraInfo(image, kClassId));
   ThrowUnless(kept && kept->encoding, kParticlesNotCounted);
   return *kept->encoding;
@@ -58,7 +57,6 @@ const ParticleEncoding& KeepParticleEncoding(GRImage_struct* image, ParticleEnco
 void TransferParticleEncoding(GRImage_struct* source, GRImage_struct* destination,
                               ParticleEncoding encoding) {
   if (source != destination) {
-    ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
     InvalidateParticleEncoding(source);
   }
   KeepParticleEncoding(destination, std::move(encoding));

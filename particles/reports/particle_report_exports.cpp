@@ -49,10 +49,8 @@ CallerResult<ComplexParticleReport_struct> HandToCaller(const TypedArray1D<Repor
   return list;
 }
 
-// The first filter locks its source for writing, but leaves it as it is.
 Status FilterByReports(GRImage_struct* source, GRImage_struct* destination, int connectivity8,
                        std::span<const ParticleRangeCriterion_struct> criteria, int rejectMatches) {
-  if (source != destination) ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
   return ParticleFilterImpl(source, destination, connectivity8 != 0, criteria, rejectMatches != 0);
 }
 
@@ -63,7 +61,6 @@ extern "C" ComplexParticleReport_struct* ovraGetParticleInfo(GRImage_struct* ima
                                                              int32_t* count) {
   SetIfGiven(count, 0);
   return CCallReturning(470, {Write(image)}, [&] {
-    ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
     int32_t found;
     if (mode == OVRA_PARTICLE_INFO_BASIC) {
       TypedArray1D<BasicParticleRecord> records;

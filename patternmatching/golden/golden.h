@@ -26,6 +26,7 @@ inline constexpr ExtraInfoClass kInspectionClass{
     .id = MakeGuid("8FE6F9A7-7D41-440B-8271-51566E990901"),
     .version = 0x80000,
     .tooNew = kGoldenDataTooNew,
+    .learntFromPixels = true,
     .kind = kInfoGoldenTemplate};
 using InspectionExtraInfo = PXExtraInfo<kInspectionClass, std::shared_ptr<Template>>;
 

@@ -78,7 +78,6 @@ extern "C" void GW_CompareGoldenTemplate2(const GW_GRImage_struct* image,
 extern "C" void Priv_GetInspectionInfo(GW_GRImage_struct* golden, GW_GRImage_struct* mask,
                                        PointFloat* originOffset, GW_Error_struct* error) {
   GWCall(40181, error, {Write(golden), Write(mask)}, [&](auto* good, auto* maskCopy) {
-    ThrowIfError(SuspendDisposalOfAllExtraInfo(good));
     const auto learnt = GetGoldenTemplate(good);
     ThrowIfError(DuplicateImage(learnt->mask, maskCopy));
     SetIfGiven(originOffset, learnt->originOffset);

@@ -27,7 +27,6 @@ std::shared_ptr<const Template> GetGoldenTemplate(const GRImage_struct* golden) 
 void LearnGoldenTemplateImpl(GRImage_struct* golden, const GRImage_struct* mask,
                              PointFloat originOffset) {
   constexpr int kShortestSide = 5;
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(golden));
   ThrowUnless(golden->type == OVRA_IMAGE_U8 && (!mask || mask->type == OVRA_IMAGE_U8),
               kTypeNotSupported);
   ThrowUnless(!mask || SameSize(mask, golden), kSizesDiffer);

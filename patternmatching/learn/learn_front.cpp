@@ -106,8 +106,7 @@ void LearnPattern4Templates(const LearnRequest& request, LearnPattern4Results& r
 void LearnPattern4Front(const LearnRequest& request, LearnPattern4Results& results) {
   ThrowUnless(IsInteger(request.image->type), kTypeNotSupported);
   const uint32_t mode = request.learnMode;
-  if (mode > OVRA_LEARN_GRADIENTS)
-    return ThrowIfError(SuspendDisposalOfAllExtraInfo(request.image));
+  if (mode > OVRA_LEARN_GRADIENTS) return;
   if (mode <= OVRA_LEARN_SAMPLES) LearnPattern4Sampled(request);
   if (mode != OVRA_LEARN_SAMPLES) LearnPattern4Templates(request, results);
 }

@@ -68,7 +68,6 @@ TemplateContent PatternMatchingExtraInfo::ContentOf(const GRImage_struct* image)
 void PatternMatchingExtraInfo::Attach(GRImage_struct* image, TemplateContent content) {
   ThrowIfError(SetExtraInfo(image, kClassId,
                             NewComObject<PatternMatchingExtraInfo>(std::move(content)).get()));
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
 }
 
 HRESULT PatternMatchingExtraInfo::Clone(IImageExtraInfo** copy) {

@@ -25,7 +25,8 @@ struct TemplateContent {
 inline constexpr ExtraInfoClass kPatternMatchingClass{
     .id = MakeGuid("A3B3C857-E5E3-4A0E-70A9-3CA4DB193CA4"),
     .version = 0x71010,
-    .tooNew = kGeometricTemplateTooNew};
+    .tooNew = kGeometricTemplateTooNew,
+    .learntFromPixels = true};
 
 // Stored are the parts, without a length, and then the usual block, which holds the model.
 class PatternMatchingExtraInfo : public Lumeno::PXExtraInfoBase {

@@ -93,7 +93,6 @@ bool HasExclusivePreset(const GRImage_struct* image) {
 
 void StorePMParameters(GRImage_struct* image, PMParametersData parameters) {
   PMParametersExtraInfo::Attach(image, std::make_shared<PMParametersData>(std::move(parameters)));
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
 }
 
 void ResetPMParameters(GRImage_struct* image) {
@@ -120,7 +119,6 @@ PMParametersData ExpandPresetRecords(OptionSpan records) {
 }
 
 void SetPresetMatchOptionsImpl(GRImage_struct* image, OptionSpan records) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   if (!records.empty()) StorePMParameters(image, ExpandPresetRecords(records));
 }
 

@@ -28,6 +28,7 @@ inline constexpr ExtraInfoClass kPMParametersClass{
     .id = MakeGuid("6E6059E9-9439-4768-BD5F-D83F80E91DEE"),
     .version = 0x180000,
     .tooNew = kMatchDataTooNew,
+    .learntFromPixels = true,
     .kind = kInfoCustomData};
 using PMParametersExtraInfo = PXExtraInfo<kPMParametersClass, std::shared_ptr<PMParametersData>>;
 

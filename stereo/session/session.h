@@ -43,6 +43,7 @@ inline constexpr ExtraInfoClass kBinocularStereoClass{
     .id = MakeGuid("630EE6C4-C8D6-4CD3-9A64-D5AA98EDEAE1"),
     .version = kStereoVersion,
     .tooNew = kStereoDataTooNew,
+    .learntFromPixels = false,
     .cloneGetsPayload = false};
 using BinocularStereoExtraInfo = PXExtraInfo<kBinocularStereoClass, AttachedSession>;
 

@@ -19,7 +19,6 @@ ScoreMapCalculator::ScoreMapCalculator(PatternSearchInputs inputs) : inputs_(std
 
 void AttachScoreMapCalculator(const GRImage_struct* image, PatternSearchInputs inputs) {
   ScoreMapExtraInfo::Attach(image, std::make_shared<const ScoreMapCalculator>(std::move(inputs)));
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
 }
 
 std::shared_ptr<const ScoreMapCalculator> GetScoreMapCalculator(const GRImage_struct* image) {

@@ -36,6 +36,7 @@ inline constexpr ExtraInfoClass kScoreMapClass{
     .id = MakeGuid("1DC1DFA6-F129-4A0D-8632-4A3229E1044E"),
     .version = 0x170000,
     .tooNew = kMatchDataTooNew,
+    .learntFromPixels = true,
     .stored = false};
 using ScoreMapExtraInfo = PXExtraInfo<kScoreMapClass, std::shared_ptr<const ScoreMapCalculator>>;
 

@@ -50,6 +50,7 @@ inline constexpr ExtraInfoClass kFlatFieldClass{
     .id = MakeGuid("9CA7C8B8-8476-479D-8CFF-547EA0EC5947"),
     .version = 0x111000,
     .tooNew = kGradingOrFlatFieldTooNew,
+    .learntFromPixels = true,
     .kind = kInfoFlatField};
 using FlatFieldCorrectionExtraInfo =
     PXExtraInfo<kFlatFieldClass, std::shared_ptr<FlatFieldCorrectionInfoData>>;

@@ -19,6 +19,7 @@ inline constexpr ExtraInfoClass kObjectTrackingClass{
     .id = MakeGuid("1C0DDF05-6159-4D7F-B8E6-3FE5E81A8C85"),
     .version = 0x131000,
     .tooNew = kTrackingDataTooNew,
+    .learntFromPixels = true,
     .cloneGetsPayload = false};
 using ObjectTrackingExtraInfo = PXExtraInfo<kObjectTrackingClass, StoredSession>;
 

@@ -30,7 +30,6 @@ double RealWorldFitRadius(Points pixels, const ImageCalibrationView& view, doubl
 // fit(points, radius) gives a shape.
 template <class Fit>
 auto InstallFit(GRImage_struct* image, double pixelRadius, Fit fit) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   Contour contour = *GetContour(image);
   auto shape = fit(contour.pixel.points, pixelRadius);
   contour.pixel.fit = std::make_shared<ContourEquation>(shape);

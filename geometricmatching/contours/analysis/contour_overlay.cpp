@@ -7,7 +7,6 @@ namespace GeometricMatching {
 void ContourOverlay(GRImage_struct* image, const GRImage_struct* contourImage,
                     const ContourOverlaySettings_struct& points,
                     const ContourOverlaySettings_struct& fit, std::string_view group) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   const bool own = !contourImage || contourImage == image;
   const auto contour = GetContour(own ? image : contourImage);
   const PointDouble shift = own ? PointDouble{} : contour->offset;

@@ -27,7 +27,6 @@ double LengthOf(const Stretch& stretch, std::span<const PointDouble> points) {
 }  // namespace
 
 std::shared_ptr<const Contour> ComputeContourCurvature(GRImage_struct* image, uint32_t kernelSize) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   Contour contour = *GetContour(image);
   ThrowUnless(kernelSize >= 3 && kernelSize % 2 == 1, kContourBadCurvatureKernel);
   for (ContourTrack* track : {&contour.pixel, &contour.realWorld})

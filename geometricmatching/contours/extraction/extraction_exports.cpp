@@ -20,12 +20,6 @@ ContourSearch HostSearch(uint32_t direction, const CurveParameters* parameters,
   return {direction, *parameters, HostElements<const ConnectionConstraint>(constraints), selection};
 }
 
-// Comes first, so that no failure costs the images their templates.
-void KeepWhatWasLearnt(const GRImage_struct* source, const GRImage_struct* destination) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
-  if (destination) ThrowIfError(SuspendDisposalOfAllExtraInfo(destination));
-}
-
 bool NamesAnImage(const GW_GRImage_struct* reference) { return reference && reference->image; }
 
 ModelCurve InputCurve(const CurveDetail& detail) {
@@ -57,7 +51,6 @@ extern "C" ExtractedContourPoints_struct* ovraExtractContour(
   using Points = ExtractedContourPoints_struct;
   return CCallReturning(
       40483, {Require(roi, kBadRegion), Write(image), WriteIfGiven(contourImage)}, [&] {
-        KeepWhatWasLearnt(image, contourImage);
         const auto [contour, sourcePoints] =
             ExtractContourImpl(image, contourImage, roi,
                                {direction, parameters ? *parameters : kDefaultCurveParameters,
@@ -76,7 +69,6 @@ extern "C" void GW_ExtractContour(GW_GRImage_struct* image, const GW_ROI* roi, u
   const bool separate = NamesAnImage(contourImage);
   GWCall(kExtractContourId, error, {Write(image), WriteOrInPlace(contourImage)},
          [&](auto* source, auto* destination) {
-           KeepWhatWasLearnt(source, destination);
            const ExtractedContour extracted =
                ExtractContourImpl(source, separate ? destination : nullptr, AutoROI::OrEmpty(roi),
                                   HostSearch(direction, parameters, constraints, selection));
@@ -96,7 +88,6 @@ extern "C" void GW_ExtractContourDetails(GW_GRImage_struct* image, GW_GRImage_st
       NamesAnImage(image) && IsImage(image->image) && (!separate || IsImage(contourImage->image));
   GWCall(imagesExist ? kPrivateId : kExtractContourId, error,
          {Write(image), WriteOrInPlace(contourImage)}, [&](auto* source, auto* destination) {
-           KeepWhatWasLearnt(source, destination);
            const CZRGWArray<CurveDetail> records(details);
            DetailGatherer gatherer{&*records, level > 1, level > 0};
            if (filter) gatherer.selectionPoints = HostElements<const PointDouble>(selectionPoints);

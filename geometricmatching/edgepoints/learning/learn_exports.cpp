@@ -14,7 +14,6 @@ namespace {
 
 void LearnFromRecords(GRImage_struct* image, const CurveOptions* curveOptions,
                       const GHTAdvancedLearnOptions_struct* options, const LearnInputs& inputs) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   GHTLearnSetup setup(curveOptions);
   if (options) {
     setup.Apply(OptionList{{9, options->minimumScale},
@@ -27,7 +26,6 @@ void LearnFromRecords(GRImage_struct* image, const CurveOptions* curveOptions,
 }
 
 void LearnFromSetup(GRImage_struct* image, GWHandle setup, const LearnInputs& inputs) {
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   LearnGHTTemplate(image, LoadSetup<GHTLearnSetup>(HostElements<uint8_t>(setup)).options, inputs);
 }
 
@@ -136,7 +134,6 @@ extern "C" int ovraSetAdvancedGeometricPatternOptions(GRImage_struct* templateIm
                                                       const AdvancedSetupDataOption_struct* entries,
                                                       int32_t entryCount) {
   return CCall(40653, {Write(templateImage)}, [&] {
-    ThrowIfError(SuspendDisposalOfAllExtraInfo(templateImage));
     ThrowUnless(ImageHasTemplateInfo(templateImage), kTemplateNotLearned);
     OptionList options = CopyCallerOptions(entries, entryCount);
     for (auto& option : options) option.id += kGeometricOptionBase;

@@ -113,7 +113,7 @@ void ImageAttachments::ShiftOverlay(int dx, int dy) {
 }
 
 void ImageAttachments::DropOutdated() {
-  const bool pixelsChanged = (pixelsWritten_ || !infoWritten_) && !keepAll_;
+  const bool pixelsChanged = pixelsWritten_ || (heldByExtension_ && !infoWritten_);
   for (bool done = false; !done;) {  // one by one, for the same reason
     ComPtr<IImageExtraInfo> dropped;
     Edit([&](AttachedData& data) {

@@ -33,11 +33,12 @@ class ImageAttachments {
   // Moves the overlay by whole pixels, for an image that was cut out of another.
   void ShiftOverlay(int dx, int dy);
 
-  // What happened under the write lock now held. One under which nothing was noted counts as a
-  // write of the pixels, since extensions write through the header's address.
+  // What happened under the write lock now held. All that writes pixels notes it, except an
+  // extension, which writes through the header's address: its lock counts as a write of the
+  // pixels unless it served to set information.
   void NotePixelsWritten() { Raise(pixelsWritten_); }
   void NoteInfoWritten() { Raise(infoWritten_); }
-  void KeepAll() { Raise(keepAll_); }
+  void NoteHeldByExtension() { Raise(heldByExtension_); }
   // The objects belong to the pixels as they are now.
   void NoteInfoMatchesPixels() {
     pixelsWritten_.store(false, std::memory_order_relaxed);
@@ -66,7 +67,7 @@ class ImageAttachments {
   void ForgetNotes() {
     pixelsWritten_.store(false, std::memory_order_relaxed);
     infoWritten_.store(false, std::memory_order_relaxed);
-    keepAll_.store(false, std::memory_order_relaxed);
+    heldByExtension_.store(false, std::memory_order_relaxed);
   }
   Status CopyFrom(const ImageAttachments& source, bool keepOthers);
   void DropOutdated();
@@ -75,7 +76,7 @@ class ImageAttachments {
   GRImage_struct* owner_;
   mutable std::mutex mutex_;
   std::atomic<AttachedData*> data_ = nullptr;  // owned; made by the first Edit
-  std::atomic<bool> pixelsWritten_ = false, infoWritten_ = false, keepAll_ = false;
+  std::atomic<bool> pixelsWritten_ = false, infoWritten_ = false, heldByExtension_ = false;
 };
 
 // `image` must be a live image.

@@ -4,6 +4,7 @@
 #include "calibration/view/class_ids.h"
 #include "calibration/view/invalidate.h"
 #include "frame/calls/export.h"
+#include "platform/services/attachments/attachments.h"
 #include "platform/services/attachments/custom_data.h"
 #include "platform/services/attachments/overlays.h"
 #include "platform/services/attachments/stored_attachments.h"
@@ -22,6 +23,7 @@ struct Calibration : TestCalibration {
 constexpr ExtraInfoClass kUnclonableClass{.id = MakeGuid("00000000-0000-0000-0000-0000000000A1"),
                                           .version = 1,
                                           .tooNew = kDataTooNew,
+                                          .learntFromPixels = true,
                                           .stored = false};
 struct Unclonable : PXExtraInfo<kUnclonableClass, HRESULT> {
   HRESULT Clone(IImageExtraInfo**) override { return payload; }
@@ -52,6 +54,7 @@ TEST_F(Attachments, WhatTheEndOfAWriteLockDrops) {
   const auto draw = [](Image i) { ThrowIfError(OverlayLine(i, {0, 0}, {1, 1}, {})); };
   const auto fill = [](Image i) { ThrowIfError(ClearImage(i)); };
   const auto keepAll = [](Image i) { ThrowIfError(SuspendDisposalOfAllExtraInfo(i)); };
+  const auto byExtension = [](Image i) { AttachmentsOf(i).NoteHeldByExtension(); };
   const auto dropOverlay = [](Image i) { ThrowIfError(ForceImOverlayDisposeOnImageWrite(i)); };
   const auto keep = [](GUID id) {
     return [id](Image i) { ThrowIfError(SuspendDisposeOnImageWrite(i, id)); };
@@ -66,7 +69,9 @@ TEST_F(Attachments, WhatTheEndOfAWriteLockDrops) {
     std::vector<std::function<void(Image)>> steps;
     uint32_t dropped;
   } cases[] = {
-      {"a lock without a call is a write", {}, kTemplate},
+      {"a lock without a call", {}, 0},
+      {"an extension's lock without a call", {byExtension}, kTemplate},
+      {"drawing by an extension", {byExtension, draw}, 0},
       {"drawing", {draw}, 0},
       {"drawing and filling", {draw, fill}, kTemplate},
       {"keep all", {fill, keepAll}, 0},
@@ -88,7 +93,8 @@ TEST_F(Attachments, WhatTheEndOfAWriteLockDrops) {
     Calibration::Attach(image, 1);
     draw(image);
     UnderLock(image, Access::kWrite, [] {});
-    EXPECT_EQ(KindsOf(image), kEverything & ~kTemplate) << "marks outlived: " << c.name;
+    EXPECT_EQ(KindsOf(image), kEverything & ~(c.dropped & kTemplate))
+        << "marks outlived: " << c.name;
   }
 }
 
@@ -100,13 +106,11 @@ TEST_F(Attachments, AFailedCallDropsTemplatesOnlyIfPixelsMayHaveChanged) {
     });
     EXPECT_EQ(status, kTypesDiffer);
   };
-  const TestImage image = Loaded(), heldByExtension = Loaded();
+  const TestImage image = Loaded();
   fail(image, /*afterWriting=*/false);
   EXPECT_EQ(KindsOf(image), kEverything);
   fail(image, /*afterWriting=*/true);
   EXPECT_EQ(KindsOf(image), kEverything & ~kTemplate);
-  UnderLock(heldByExtension, Access::kWrite, [&] { fail(heldByExtension, false); });
-  EXPECT_EQ(KindsOf(heldByExtension), kEverything & ~kTemplate);
 }
 
 TEST_F(Attachments, WhatReadersDoCountsForNoWriteLock) {

@@ -103,7 +103,7 @@ Status ForceImOverlayDisposeOnImageWrite(GRImage_struct* image) {
 }
 
 Status SuspendDisposalOfAllExtraInfo(const GRImage_struct* image) {
-  return StatusOf([&] { CheckedAttachmentsOf(image).KeepAll(); });
+  return StatusOf([&] { CheckedAttachmentsOf(image).NoteInfoMatchesPixels(); });
 }
 
 bool IsModeVersionAtLeast(IImageExtraInfo* object, uint32_t version, VersionMode mode) {

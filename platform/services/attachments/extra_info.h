@@ -83,7 +83,8 @@ Status RemoveLumenoInfo2(GRImage_struct* image, uint32_t kinds);
 Status ForceDisposeOnImageWrite(GRImage_struct* image, const GUID& classId);
 Status SuspendDisposeOnImageWrite(GRImage_struct* image, const GUID& classId);
 Status ForceImOverlayDisposeOnImageWrite(GRImage_struct* image);
-// This write lock drops only what is marked. No effect under a read lock.
+// What hangs on the image belongs to its pixels as they are now, for a caller that has just written
+// them. No effect under a read lock.
 Status SuspendDisposalOfAllExtraInfo(const GRImage_struct* image);
 
 // False also when the object cannot tell its version.

@@ -94,8 +94,10 @@ TEST_F(FileContainer, WhatAReadLeavesOfTheImagesOwnAttachments) {
 }
 
 TEST_F(FileContainer, AnObjectThatCannotBeLoadedFailsTheWholeRead) {
-  static constexpr ExtraInfoClass kOlder{
-      .id = kTestTemplateClass.id, .version = 0x100000, .tooNew = kTrackingDataTooNew};
+  static constexpr ExtraInfoClass kOlder{.id = kTestTemplateClass.id,
+                                         .version = 0x100000,
+                                         .tooNew = kTrackingDataTooNew,
+                                         .learntFromPixels = true};
   ASSERT_EQ(Common_WriteImageAndLumenoInfo(Learnt(), file), kSuccess);
   const ScopedClasses<PXExtraInfo<kOlder, std::shared_ptr<std::string>>> older;
   EXPECT_EQ(ReadImageAndLumenoInfo(image, file), kTrackingDataTooNew);

@@ -39,8 +39,8 @@ Status ClearImage(GRImage_struct* image) {
 
 Status FillMaskedImage(GRImage_struct* image, const GRImage_struct* mask, const void* pixel) {
   if (!mask) return FillImage(image, pixel);
+  if (mask->type != OVRA_IMAGE_U8) return kTypeNotSupported;
   return FillWith(image, pixel, [&]<class T>(Plane<T> pixels, T value) {
-    ThrowUnless(mask->type == OVRA_IMAGE_U8, kTypeNotSupported);
     const MaskPart part = CalcMaskPart(*image, *mask);
     auto inside = PixelsOf<PixelU8>(mask).part(part.maskX, part.maskY, part.width, part.height);
 

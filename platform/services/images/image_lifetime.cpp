@@ -81,12 +81,7 @@ std::optional<ListedImage> Describe(uint64_t serial, AddressKey key) {
 void BeforeWrite(void* image) noexcept {
   static_cast<ImageObject*>(image)->attachments.BeginWriteLock();
 }
-void AfterWrite(void* image, Status outcome) {
-  ImageAttachments& attachments = static_cast<ImageObject*>(image)->attachments;
-  // The library's engines note every write of pixels, so one that failed without a note made none.
-  if (outcome != kSuccess) attachments.NoteInfoWritten();
-  attachments.EndWriteLock();
-}
+void AfterWrite(void* image) { static_cast<ImageObject*>(image)->attachments.EndWriteLock(); }
 
 enum class Kind { kListed, kScratch };
 

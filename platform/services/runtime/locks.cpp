@@ -83,7 +83,7 @@ class Registry {
     return InTurn(request, [&] { Grant(request); });
   }
 
-  void Unlock(std::span<const LockObjectEntry> entries, Status outcome) {
+  void Unlock(std::span<const LockObjectEntry> entries) {
     LockOwner* owner = CurrentLockOwner();
     for (const LockObjectEntry& entry : entries) {
       if (!entry.object) continue;
@@ -93,7 +93,7 @@ class Registry {
       if (lockable && entry.access != Access::kRead && lockable->traits.afterWrite &&
           std::ranges::count(lockable->holds, hold) == 1) {
         lock.unlock();  // the hold keeps the record alive
-        lockable->traits.afterWrite(const_cast<void*>(entry.object), outcome);
+        lockable->traits.afterWrite(const_cast<void*>(entry.object));
         lock.lock();
       }
       if (lockable) Drop(*lockable, entry.access, *owner);
@@ -278,10 +278,10 @@ Status LockObjects(const LockObjectEntry* entries, uint32_t count) {
   return Lock(entries, count, nullptr);
 }
 
-Status UnlockObjects(const LockObjectEntry* entries, uint32_t count, Status outcome) {
+Status UnlockObjects(const LockObjectEntry* entries, uint32_t count) {
   if (count == 0) return kSuccess;
   if (!entries) return kNullPointer;
-  Immortal<Registry>().Unlock({entries, count}, outcome);
+  Immortal<Registry>().Unlock({entries, count});
   return kSuccess;
 }
 

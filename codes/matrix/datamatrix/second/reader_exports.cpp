@@ -35,7 +35,6 @@ DataMatrixReport_struct* ReadForCaller(GRImage_struct* image, const ROI_struct* 
                                        const DataMatrixRequest& request, float* meanLight = nullptr,
                                        const char* name = __builtin_FUNCTION()) {
   const auto read = [&] {
-    ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
     DataMatrixReadState state(image, roi, request);
     ReadDataMatrix2Impl(state, request);
 
@@ -63,7 +62,6 @@ void ReadForHost(GW_GRImage_struct* image, const GW_ROI* hostRegion, DataMatrixR
                  GWHandle options, GW_DataMatrixReport* report, float* meanLight,
                  GW_Error_struct* error, const char* name = __builtin_FUNCTION()) {
   const auto read = [&](GRImage_struct* source) {
-    ThrowIfError(SuspendDisposalOfAllExtraInfo(source));
     const AutoROI roi = AutoROI::OrEmpty(hostRegion);
     request.advancedOptions = HostElements<const AdvancedOption>(options);
     DataMatrixReadState state(source, roi, request);
