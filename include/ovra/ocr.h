@@ -8,10 +8,11 @@
  * field and stay in force, up to the first that is refused; a NULL record resets its group to the
  * defaults, which stand in brackets. So after ovraReadOCRFile, pass the records that it filled.
  *
- * Images are U8, I16, U16, RGB32 or HSL32, and are read as their conversion to U8. A region is one
- * rectangle or rotated rectangle, or where that is said an annulus, which is read counter-clockwise
- * with the tops of the characters towards its centre. NULL or an empty region is the whole image.
- * Every result is released by ovraDispose. Calls on one set wait for each other. */
+ * Images are U8, I16, U16, RGB32 or HSL32, and are read as their conversion to U8; one of 12 bits
+ * needs ovraSetBitDepth first, or reads as "". A region is one rectangle or rotated rectangle, or
+ * where that is said an annulus, which is read counter-clockwise with the tops of the characters
+ * towards its centre. NULL or an empty region is the whole image. Every result is released by
+ * ovraDispose. Calls on one set wait for each other. */
 #pragma once
 
 #include "ovra/colour_selection.h"
@@ -28,7 +29,9 @@ enum {
 };
 typedef char OcrText[OVRA_OCR_TEXT_SIZE];
 
-/* How finely shapes are compared. Characters need not be trained again for another mode. */
+/* How finely shapes are compared. Characters need not be trained again for another mode. Set the
+ * fine one, which is no slower: of characters 24 pixels high it gets 2 % wrong, the coarse default
+ * 6 %. */
 typedef enum OcrFeatureMode_enum {
   OVRA_OCR_COARSE = 0, /* even a character's own sample lies at some distance from it */
   OVRA_OCR_MEDIUM = 1,
@@ -41,8 +44,9 @@ typedef enum OcrThresholdStrategy_enum {
   OVRA_OCR_COLOR = 2   /* by three colour ranges; needs a colour image */
 } OcrThresholdStrategy_enum;
 
-/* Under a computed threshold a region of one grey level holds no character. Nor does one whose
- * blocks would have fewer than 10 pixels. */
+/* Under a computed threshold a region without print holds no character, also under the noise of a
+ * camera (a standard deviation of 3 grey levels); print should differ from its ground by 15 levels
+ * or more. Nor does one hold any whose blocks would have fewer than 10 pixels. */
 typedef enum OcrThresholdMode_enum {
   OVRA_OCR_FIXED = 0,   /* characters lie in the given range; bright ones if it ends at 255 */
   OVRA_OCR_UNIFORM = 1, /* one computed threshold */
@@ -62,19 +66,23 @@ typedef struct TextReadOptions {
   /* What each position may hold: an empty text is anything, the byte 255 stands for all values of
    * several bytes, and a leading space makes the position a space. */
   OcrText validCharacters[OVRA_OCR_POSITIONS];
-  int32_t validCount;       /* positions in use, and the most characters read; 0 is none [0] */
-  char substitution;        /* for what is not recognised; neither 0 nor 255 ['?'] */
-  uint32_t compareVariant;  /* 1 adds a term for the overall shape to the distance [0] */
-  uint32_t acceptanceLevel; /* to 1000; at 0 every character reads as a space [700] */
-  int32_t sizeTolerance;    /* percent, from 100, by which sizes may differ; 0 is any [0] */
-  uint32_t featureMode;     /* OcrFeatureMode_enum [coarse] */
+  int32_t validCount;      /* positions in use, and the most characters read; 0 is none [0] */
+  char substitution;       /* for what is not recognised; neither 0 nor 255 ['?'] */
+  uint32_t compareVariant; /* 1 adds a term for the overall shape to the distance [0] */
+  /* To 1000; at 0 every character reads as a space. At the default, marks that were not trained
+   * read as the letters they resemble. [700] */
+  uint32_t acceptanceLevel;
+  int32_t sizeTolerance; /* percent, from 100, by which sizes may differ; 0 is any [0] */
+  uint32_t featureMode;  /* OcrFeatureMode_enum [coarse] */
 } TextReadOptions;
 
 typedef struct CharThresholdOptions {
-  uint32_t mode;           /* OcrThresholdMode_enum [uniform] */
-  int32_t lower, upper;    /* the fixed range, or the limits of a computed one [0, 255] */
-  int32_t blockCount;      /* side by side, 4 to 50 [4] */
-  uint32_t histogramTails; /* midway between the histogram's ends, not by the share of ink [0] */
+  uint32_t mode;        /* OcrThresholdMode_enum [uniform] */
+  int32_t lower, upper; /* the fixed range, or the limits of a computed one [0, 255] */
+  int32_t blockCount;   /* side by side, 4 to 50 [4] */
+  /* Midway between the histogram's ends, not by the share of ink. At least 3 % of the region must
+   * be ink, so keep it tight. [0] */
+  uint32_t histogramTails;
   uint32_t dualThreshold;  /* with the tails, also cuts off the most extreme pixels [0] */
   uint32_t darkCharacters; /* [1] */
   uint32_t rejectBorder;   /* removes the particles that touch the region's edge [0] */
@@ -108,8 +116,8 @@ typedef struct CharSpacingOptions2 {
   int32_t minSpacing, minSize, maxSize, maxHorizontalGap, maxVerticalGap;
   int32_t minWidth, maxWidth, minHeight, maxHeight;
   uint32_t cutAtWeakestColumn;
-  /* Finds several lines, tilted by up to 20 degrees, and reads each upright. Unless the region is
-   * of one grey level under a computed threshold, one without any ink is then an error. [0] */
+  /* Finds several lines, tilted by up to 20 degrees, and reads each upright. Without any ink that is
+   * an error, unless a computed threshold has found no print in the region. [0] */
   uint32_t readLines;
   uint32_t lineSeparator; /* OcrLineSeparator_enum [CR LF] */
   /* Parts touching characters. They are expected to be maxWidth wide if that is less than the
@@ -193,10 +201,12 @@ typedef struct CharSetEntryInfo2 {
 OVRA_API CharSet_struct* ovraCreateCharSet(void);
 
 /* Cuts the region, which may be an annulus, into characters and adds them to the set: all, with one
- * byte of the text each, or the one at `index` with the whole text of 1 to 255 bytes. The text has
- * no spaces for gaps, and line separators only under readLines; its number of lines becomes the
- * set's expected number (see ovraReadText4). The version of the last training decides that of the
- * set's files: only after the second do they restore what the second records add. */
+ * byte of the text each (where the numbers differ, ovraReadText3 with an empty set and the same
+ * records shows the cuts as its `outlines`), or the one at `index` with the whole text of 1 to 255
+ * bytes. The text has no spaces for gaps, and line separators only under readLines; its number of
+ * lines becomes the set's expected number (see ovraReadText4). The version of the last training
+ * decides that of the set's files: only after the second do they restore what the second records
+ * add. */
 OVRA_API int ovraTrainChars(const GRImage_struct* image, CharSet_struct* set, int32_t index,
                             const char* text, const ROI_struct* roi,
                             const CharThresholdOptions* threshold,

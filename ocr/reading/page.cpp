@@ -5,6 +5,7 @@
 
 #include "geometry/points.h"
 #include "geometry/sampling/tetragon.h"
+#include "ocr/segmentation/automatic_threshold.h"
 #include "ocr/segmentation/strategies.h"
 #include "ovra/transforms.h"
 #include "platform/services/images/pixel_types.h"
@@ -47,8 +48,10 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
   } else {
     const bool local = settings.strategy == OVRA_OCR_LOCAL;
     if (local) paper_ = settings.local.objectType == 1 ? 255 : 0;
-    const GRImage_struct* source = StrategySource();
+    GRImage_struct* const source = StrategySource();
     if (!HasPixels(source)) return;
+    if (local && BarePaper(region.Greys(NewPicture(), paper_), paper_ != 0))
+      ThrowIfError(ClearImage(source));  // or the noise would become ink
     GRImage_struct* binary = NewPicture();
     read = ApplyStrategy(settings, source, binary);
     pixels = PixelsOf<PixelU8>(binary);
@@ -68,7 +71,7 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
 }
 
 // Colours for the colour strategy; the local one takes 16 bits as they are, unless they are turned.
-const GRImage_struct* Page::StrategySource() {
+GRImage_struct* Page::StrategySource() {
   const uint32_t type = region_.image()->type;
   const bool keepsType =
       IsColour(type) ? settings_.strategy == OVRA_OCR_COLOR : region_.IsUpright();

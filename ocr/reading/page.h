@@ -40,7 +40,7 @@ class Page {
 
  private:
   GRImage_struct* NewPicture() { return pictures_.emplace_back(OVRA_IMAGE_U8); }
-  const GRImage_struct* StrategySource();
+  GRImage_struct* StrategySource();
   GreyPlane Straightened(GreyPlane pixels, const TextObject& object, bool particlesOnly);
 
   const TextRegion& region_;

@@ -278,18 +278,51 @@ TEST(ReadText, ScoresTheLeadOverAnotherValue) {
   EXPECT_EQ(reader.set->characters.At(1).uses, 0u);
 }
 
-TEST(ReadText, FlatRegionsAndBlocksHoldNothing) {
+TEST(ReadText, RegionsAndBlocksWithoutPrintHoldNothing) {
   TextReader reader = TrainedOnDots();
-  const PrintPicture flat = DrawPrint({"   "}), half = DrawPrint({"AK    "});
-  for (const uint32_t mode : {OVRA_OCR_UNIFORM, OVRA_OCR_LINEAR, OVRA_OCR_NONLINEAR}) {
-    reader.threshold.mode = mode;
-    reader.spacing.readLines = mode == OVRA_OCR_LINEAR;
-    EXPECT_EQ(reader.Text(flat), "");
+  const PrintPicture half = DrawPrint({"AK    "});
+  for (const double noise : {0, 1, 3}) {
+    const PrintPicture bare = DrawPrint({.text = "      ", .noise = noise});
+    for (const uint32_t mode : {OVRA_OCR_UNIFORM, OVRA_OCR_LINEAR, OVRA_OCR_NONLINEAR}) {
+      reader.threshold.mode = mode;
+      reader.spacing.readLines = mode == OVRA_OCR_LINEAR;
+      for (reader.threshold.strategy = OVRA_OCR_GLOBAL; reader.threshold.strategy < OVRA_OCR_COLOR;
+           ++reader.threshold.strategy)
+        EXPECT_EQ(reader.Text(bare), "") << "noise " << noise << ", mode " << mode;
+    }
+    reader.threshold.strategy = OVRA_OCR_GLOBAL;
   }
   const TestImage wide = GeneratedImage<PixelU8>(200, half.image->height, [&](int x, int y) {
     return x < half.image->width ? half.image.at<PixelU8>(x, y) : 210;
   });
   EXPECT_STREQ(reader.Read(wide, nullptr)->text, "AK");
+}
+
+TEST(ReadText, FindsPrintOnMuchGroundAndUnderUnevenLight) {
+  TextReader reader = TrainedOnDots();
+  for (const bool dark : {true, false}) {
+    reader.threshold.darkCharacters = dark;
+    reader.threshold.mode = OVRA_OCR_UNIFORM;
+    reader.threshold.histogramTails = reader.threshold.dualThreshold = false;
+    PrintScene scene{.text = "K4T2", .ink = 70, .paper = 150};
+    if (!dark) std::swap(scene.ink, scene.paper);
+    const TestImage print = DrawPrint(scene).image;
+    const TestImage sheet = GeneratedImage<PixelU8>(500, 300, [&](int x, int y) {
+      const bool inside = x >= 200 && y >= 100 && x < 200 + print->width && y < 100 + print->height;
+      return inside ? print.at<PixelU8>(x - 200, y - 100)
+                    : uint8_t(scene.paper + (x + 3 * y) % 17 - 8);
+    });
+    EXPECT_STREQ(reader.Read(sheet, nullptr)->text, "K4T2") << "dark " << dark;
+
+    reader.threshold.mode = OVRA_OCR_LINEAR;
+    reader.threshold.histogramTails = reader.threshold.dualThreshold = true;
+    for (const double lastLight : {0.7, 1.4}) {
+      PrintScene lit{.text = "K4T2EAC73", .ink = 60, .paper = 170, .lastLight = lastLight};
+      if (!dark) std::swap(lit.ink, lit.paper);
+      EXPECT_EQ(reader.Text(DrawPrint(lit)), lit.text)
+          << "dark " << dark << ", light " << lastLight;
+    }
+  }
 }
 
 TEST(ReadText, AReadLeavesNothingBehind) {

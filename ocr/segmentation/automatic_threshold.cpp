@@ -113,11 +113,15 @@ int DarkThresholdByShare(GreyPlane pixels, const GreyHistogram20& classes,
 
 int BrightThresholdByShare(GreyPlane pixels, const GreyHistogram20& classes,
                            const ThresholdSettings& settings) {
+  // With much ground around the print the share is out of reach, and lower edges lie in the
+  // ground's noise. The search for dark characters ends as far from it.
+  constexpr int kLowestEdge = 8;
   int edge = classes.BrightStart();
-  for (int tests = 0; tests < 4 && edge >= 2; ++tests) {
+  for (int tests = 0; tests < 4; ++tests) {
     const int level = int(classes.edges[edge]), step = StepTowardsShare(pixels, level, settings);
     if (step == 0) return tests == 0 ? RoundHalfAway(classes.edges[edge]) : level;
     if (settings.wideMargins) return SearchByLevels(pixels, level, settings);
+    if (step < 0 && edge <= kLowestEdge) return int(classes.edges[kLowestEdge]);
     edge += step;
   }
   return int(classes.edges[edge]);
@@ -196,6 +200,37 @@ SampledHistogram::SampledHistogram(GreyPlane pixels, int step)
     const uint8_t* row = pixels.row(y);
     for (int x = 0; x < pixels.width; x += step) ++counts[row[x]];
   }
+}
+
+int SampledHistogram::Quantile(double share) const {
+  int level = 0;
+  for (auto before = int64_t(share * double(total - 1)); before >= counts[level]; ++level)
+    before -= counts[level];
+  return level;
+}
+
+std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkCharacters) {
+  const GreyRange paper{histogram.Quantile(1 / 64.0), histogram.Quantile(63 / 64.0)};
+  if (paper.upper - paper.lower >= kFaintestPrint) return std::nullopt;
+
+  // A few characters on much paper are among the extremes. The noise hardly goes beyond three times
+  // its standard deviation, to which the quartiles come close.
+  constexpr int64_t kFewestPrinted = 5;  // samples: as large as the smallest character by default
+  const int middle = histogram.Quantile(0.5);
+  const int noise = histogram.Quantile(0.75) - histogram.Quantile(0.25);
+  const int reach = std::max(kFaintestPrint / 2, 4 * noise + 3);
+  const auto first = histogram.counts.begin(), last = histogram.counts.end();
+  const int64_t printed = darkCharacters
+                              ? std::reduce(first, first + std::max(middle - reach, 0))
+                              : std::reduce(first + std::min(middle + reach + 1, 256), last);
+  if (printed >= kFewestPrinted) return std::nullopt;
+  return paper;
+}
+
+std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters) {
+  const auto paper = BarePaper(SampledHistogram(pixels), darkCharacters);
+  // Fine print may lie between the samples.
+  return paper ? BarePaper(SampledHistogram(pixels, /*step=*/1), darkCharacters) : paper;
 }
 
 int AutomaticThreshold(GreyPlane pixels, const SampledHistogram& histogram,

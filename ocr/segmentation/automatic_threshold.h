@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "ocr/session/settings.h"
 
@@ -13,9 +14,18 @@ int64_t CountPixelsInRange(GreyPlane pixels, GreyRange range);
 struct SampledHistogram {
   explicit SampledHistogram(GreyPlane pixels, int step = 2);
 
+  // The level of one of the samples in their order, from 0 to 1.
+  int Quantile(double share) const;
+
   std::array<int64_t, 256> counts{};
   int64_t total = 0;
 };
+
+// The grey levels of the paper, if there is nothing but the noise of a camera and single specks on
+// it. Print that is fainter than this may be taken for noise.
+inline constexpr int kFaintestPrint = 15;
+std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters);
+std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkCharacters);
 
 // By the settings' method, within their limits. The histogram is that of the pixels.
 int AutomaticThreshold(GreyPlane pixels, const SampledHistogram& histogram,

@@ -11,14 +11,6 @@ constexpr int kFewestBlockPixels = 10;
 constexpr double kCharacterFactor = 1.03;  // a character's own threshold gives it a little more ink
 constexpr GreyRange kNoGreys{1, 0};
 
-bool IsFlat(GreyPlane pixels) {
-  const int level = pixels(0, 0);
-  for (int y = 0; y < pixels.height; ++y) {
-    if (CountPixelsInRange(pixels.rows(y, y + 1), {level, level}) < pixels.width) return false;
-  }
-  return true;
-}
-
 KERNEL void AddColumnCounts(GreyPlane pixels, GreyRange range, int32_t* counts) {
   for (int y = 0; y < pixels.height; ++y) {
     const uint8_t* row = pixels.row(y);
@@ -38,7 +30,7 @@ Ink::Ink(GreyPlane pixels, const ThresholdSettings& settings)
   if (mode_ == OVRA_OCR_FIXED) return;
   const int64_t blockArea = int64_t{pixels.width / settings.blockCount} * pixels.height;
   hasThresholds_ = mode_ == OVRA_OCR_UNIFORM || blockArea >= kFewestBlockPixels;
-  blank_ = !hasThresholds_ || IsFlat(pixels);
+  blank_ = !hasThresholds_ || BarePaper(pixels, dark_);
   if (blank_) {
     mode_ = OVRA_OCR_FIXED;
     range_ = kNoGreys;
@@ -52,31 +44,42 @@ Ink::Ink(GreyPlane pixels, const ThresholdSettings& settings)
 void Ink::ComputeBlocks(int count) {
   const Box all = WholeOf(pixels_);
   const int width = all.width() / count;
-  const auto thresholdFrom = [&](int left) {
-    return Threshold(all.WithColumns(left, std::min(left + width, all.right)), false);
+  const auto boundsFrom = [&](int left) {
+    return ComputeBounds(all.WithColumns(left, std::min(left + width, all.right)), false);
   };
-  const int first = thresholdFrom(0);
-  const int step =
-      mode_ == OVRA_OCR_LINEAR ? (thresholdFrom(all.right - width) - first) / (count - 1) : 0;
+  const InkBounds first = boundsFrom(0);
+  std::optional<int> tail = first.tail;
+  int step = 0;
+  if (mode_ == OVRA_OCR_LINEAR) {
+    const InkBounds last = boundsFrom(all.right - width);
+    step = (last.threshold - first.threshold) / (count - 1);
+    // Under uneven light, what is extreme at one end may be ink at the other.
+    if (!tail || (last.tail && (dark_ ? last.tail < tail : last.tail > tail))) tail = last.tail;
+  }
+  tailBound_ = tail.value_or(tailBound_);
   for (int i = 0; i < count; ++i) {
     const bool ownThreshold = mode_ == OVRA_OCR_NONLINEAR && i > 0;
-    blocks_.push_back(
-        {(i + 1) * width, ownThreshold ? thresholdFrom(i * width) : first + i * step});
+    blocks_.push_back({(i + 1) * width, ownThreshold ? boundsFrom(i * width).threshold
+                                                     : first.threshold + i * step});
   }
   blocks_.back().right = INT32_MAX;
 }
 
-int Ink::Threshold(const Box& box, bool mayBeSolid) {
+Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
   const GreyPlane part = Within(pixels_, box);
   const SampledHistogram histogram(part);
   const GreyRange limits = settings_.autoLimits;
-  const int corner = part(0, 0);
-  if (!mayBeSolid && histogram.counts[corner] == histogram.total) {  // all paper
-    return dark_ ? std::min(corner - 1, limits.upper) : std::max(corner + 1, limits.lower);
+  if (const auto paper = mayBeSolid ? std::nullopt : BarePaper(histogram, dark_)) {
+    // Far enough from the paper for its noise, and near enough for print that reaches in.
+    constexpr int kMargin = kFaintestPrint / 2;
+    return {dark_ ? std::min(paper->lower - kMargin, limits.upper)
+                  : std::max(paper->upper + kMargin, limits.lower),
+            std::nullopt};
   }
+  InkBounds bounds{AutomaticThreshold(part, histogram, settings_), std::nullopt};
   if (settings_.dualThreshold && settings_.thresholdMethod == kByHistogramTails)
-    tailBound_ = TailBound(histogram, limits, dark_);
-  return AutomaticThreshold(part, histogram, settings_);
+    bounds.tail = TailBound(histogram, limits, dark_);
+  return bounds;
 }
 
 Ink Ink::Over(GreyPlane pixels, int left) const {
@@ -97,7 +100,8 @@ GreyRange Ink::RangeAt(int column) const {
 
 GreyRange Ink::AdaptTo(const Box& character) {
   if (mode_ == OVRA_OCR_NONLINEAR) {
-    const int threshold = Threshold(character, /*mayBeSolid=*/true);
+    const auto [threshold, tail] = ComputeBounds(character, /*mayBeSolid=*/true);
+    tailBound_ = tail.value_or(tailBound_);
     const double widened =
         dark_ ? threshold * kCharacterFactor * 0.99 : (2 - kCharacterFactor) * threshold;
     range_ = RangeUpTo(settings_.thresholdMethod == kByShare ? int(widened) : threshold);

@@ -1,6 +1,7 @@
 // Which pixels of a region or line belong to characters.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "ocr/session/settings.h"
@@ -39,8 +40,13 @@ class Ink {
     int right, threshold;  // the last block has no end
   };
 
+  struct InkBounds {
+    int threshold;            // towards the paper
+    std::optional<int> tail;  // where pixels become too extreme for ink, if the settings ask for it
+  };
+
   void ComputeBlocks(int count);
-  int Threshold(const Box& box, bool mayBeSolid);
+  InkBounds ComputeBounds(const Box& box, bool mayBeSolid) const;
   GreyRange RangeUpTo(int threshold) const;
   void ForEachBlock(const Box& box, auto visit) const;
 
