@@ -3,6 +3,7 @@
 #include "filters/binary/skeleton.h"
 
 #include <bit>
+#include <climits>
 #include <vector>
 
 #include "filters/padded_plane.h"
@@ -44,14 +45,15 @@ constexpr PassTable TableOf(std::span<const Pattern> patterns, bool prunes) {
   for (const int code : kLineEnds) table[code] = UINT8_MAX;
   return table;
 }
-constexpr PassTable kTables[] = {TableOf(kConnectedPatterns, false), TableOf(kLoosePatterns, false),
-                                 TableOf(kConnectedPatterns, true)};
+constexpr PassTable kConnectedTable = TableOf(kConnectedPatterns, /*prunes=*/false),
+                    kLooseTable = TableOf(kLoosePatterns, /*prunes=*/false),
+                    kPruningTable = TableOf(kConnectedPatterns, /*prunes=*/true);
 
 class Thinning {
  public:
   // `image` holds 0 and 1.
-  Thinning(const PaddedPlane<uint8_t>& image, const PassTable& table)
-      : table_(table), codes_(image.plane().width, image.plane().height) {
+  explicit Thinning(const PaddedPlane<uint8_t>& image)
+      : codes_(image.plane().width, image.plane().height) {
     const auto code = [](auto... pixels) {
       uint16_t bits = 0;
       return ((bits = uint16_t(2 * bits + pixels)), ...);
@@ -59,6 +61,28 @@ class Thinning {
     const auto at = [&](int dx, int dy) { return image.Shifted(dx, dy); };
     ParallelMapPixels(codes_.plane(), code, at(-1, 1), at(-1, 0), at(-1, -1), at(0, 1), at(0, 0),
                       at(0, -1), at(1, 1), at(1, 0), at(1, -1));
+  }
+
+  // Takes rounds of all passes until nothing changes, or as many as are given.
+  void Run(const PassTable& table, int rounds = INT_MAX) {
+    table_ = &table;
+    ScheduleAll();
+    std::vector<uint32_t> doomed;
+    for (int pass = 0, idle = 0; idle < kPasses && rounds > 0; doomed.clear()) {
+      doomed.swap(due_[pass]);
+      std::erase_if(doomed, [&](uint32_t place) { return !(table[codes_[place]] >> pass & 1); });
+      for (const uint32_t place : doomed) Delete(place, pass + 1);
+      idle = doomed.empty() ? idle + 1 : 0;
+      pass = (pass + 1) % kPasses;
+      if (pass == 0) --rounds;
+    }
+  }
+
+  Plane<const uint16_t> codes() const { return codes_.plane(); }
+
+ private:
+  void ScheduleAll() {
+    for (auto& places : due_) places.clear();
     for (int y = 0; y < codes().height; ++y) {
       const auto row = codes().line(y);
       for (int x = 0; x < std::ssize(row); ++x) {
@@ -68,22 +92,9 @@ class Thinning {
     }
   }
 
-  void Run() {
-    std::vector<uint32_t> doomed;
-    for (int pass = 0, idle = 0; idle < kPasses; pass = (pass + 1) % kPasses, doomed.clear()) {
-      doomed.swap(due_[pass]);
-      std::erase_if(doomed, [&](uint32_t place) { return !(table_[codes_[place]] >> pass & 1); });
-      for (const uint32_t place : doomed) Delete(place, pass + 1);
-      idle = doomed.empty() ? idle + 1 : 0;
-    }
-  }
-
-  Plane<const uint16_t> codes() const { return codes_.plane(); }
-
- private:
   // For the first pass that would delete the pixel as things are.
   void Schedule(uint32_t place, int nextPass) {
-    const uint8_t passes = std::rotr(table_[codes_[place]], nextPass);
+    const uint8_t passes = std::rotr((*table_)[codes_[place]], nextPass);
     if (passes) due_[(nextPass + std::countr_zero(passes)) % kPasses].push_back(place);
   }
 
@@ -98,12 +109,30 @@ class Thinning {
     }
   }
 
-  const PassTable& table_;
+  const PassTable* table_ = nullptr;
   PaddedPlane<uint16_t> codes_;
   std::vector<uint32_t> due_[kPasses];
 };
 
-Thinning ThinningOf(Plane<const uint8_t> source, int method) {
+// The steps up or to the left that lead out of a shape, from where it takes the most; at most 255.
+int ForwardDepth(const PaddedPlane<uint8_t>& shapes) {
+  const Plane<uint8_t> pixels = shapes.plane();
+  const PaddedPlane<uint8_t> depths(pixels.width, pixels.height);
+  const Plane<uint8_t> depth = depths.plane();
+  int deepest = 0;
+  for (int y = 0; y < pixels.height; ++y) {
+    const uint8_t* const above = depths.Shifted(0, -1).row(y);
+    for (int x = 0; x < pixels.width; ++x) {
+      if (pixels(x, y) == 0) continue;
+      const int before = std::min({above[x - 1], above[x], above[x + 1], depth.row(y)[x - 1]});
+      depth(x, y) = uint8_t(std::min(before + 1, 255));
+      deepest = std::max<int>(deepest, depth(x, y));
+    }
+  }
+  return deepest;
+}
+
+Thinning Thinned(Plane<const uint8_t> source, int method) {
   const bool ofBackground = method == OVRA_SKELETON_OF_BACKGROUND;
   const PaddedPlane<uint8_t> image(source.width, source.height);
   const Plane<uint8_t> pixels = image.plane();
@@ -113,7 +142,12 @@ Thinning ThinningOf(Plane<const uint8_t> source, int method) {
     for (int y : {0, pixels.height - 1}) std::ranges::fill(pixels.line(y), 1);
     for (int y = 0; y < pixels.height; ++y) pixels(0, y) = pixels(pixels.width - 1, y) = 1;
   }
-  return {image, kTables[method]};
+  Thinning thinning(image);
+  // Ends of lines are cut for as many rounds as thick shapes may take, and no more: what is left of
+  // a long open line stays.
+  if (ofBackground) thinning.Run(kPruningTable, ForwardDepth(image) + 2);
+  thinning.Run(method == OVRA_SKELETON_LOOSE ? kLooseTable : kConnectedTable);
+  return thinning;
 }
 
 }  // namespace
@@ -127,8 +161,7 @@ Status SkeletonImpl(const GRImage_struct* source, GRImage_struct* destination, i
     ThrowUnless(uint32_t(method) <= OVRA_SKELETON_OF_BACKGROUND, kBadSkeletonMethod);
     if (!HasPixels(source)) return PrepareDestination(source, destination);
 
-    Thinning thinning = ThinningOf(PixelsOf<PixelU8>(source), method);
-    thinning.Run();
+    const Thinning thinning = Thinned(PixelsOf<PixelU8>(source), method);
     PrepareDestination(source, destination);
     const int hollowed = method == OVRA_SKELETON_OF_BACKGROUND ? kSolid : 0;
     const auto stays = [=](uint16_t code) {

@@ -56,4 +56,13 @@ TEST(Skeleton, OfTheBackgroundFencesEachParticle) {
   EXPECT_EQ(error.Take(), kBadSkeletonMethod);
 }
 
+TEST(Skeleton, OfTheBackgroundShortensOpenLinesByAFewPixels) {
+  const TestImage object = WithBorder(GeneratedImage<PixelU8>(
+                      140, 40, [](int x, int y) { return y != 20 || x > 100; })),
+                  lines;
+  ASSERT_TRUE(ovraSkeleton(lines, object, OVRA_SKELETON_OF_BACKGROUND));
+  const auto row = PixelsOf<PixelU8>(lines).line(20);
+  EXPECT_EQ(std::ranges::count(row.subspan(1, 138), 1), 76);  // three rounds of eight passes
+}
+
 }  // namespace

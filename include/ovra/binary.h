@@ -29,7 +29,8 @@ OVRA_API int ovraSizeFilter(GRImage_struct* destination, GRImage_struct* source,
 typedef enum SkeletonMethod_enum {
   OVRA_SKELETON_CONNECTED = 0,    /* keeps the numbers of particles and holes */
   OVRA_SKELETON_LOOSE = 1,        /* has more branches, and may fall into pieces */
-  OVRA_SKELETON_OF_BACKGROUND = 2 /* closed lines between the particles and around the image */
+  OVRA_SKELETON_OF_BACKGROUND = 2 /* closed lines between the particles and around the image; open
+                                     ones lose 24 pixels or more at each end */
 } SkeletonMethod_enum;
 
 /* Thins to lines of 1 on 0, until nothing changes; a small knot may stay where many lines meet.
@@ -68,7 +69,8 @@ OVRA_API int ovraSeparation(GRImage_struct* destination, GRImage_struct* source,
  * from 1 by falling height and limited to the destination's type; where zones meet lie lines of 0.
  * The images are U8, I16 or U16, of any two types and at least 3 x 3. The outermost pixels are not
  * read, and get the labels of their neighbours. The zones cover the background too: mask them with
- * the particles to cut these apart. zoneCount may be NULL. */
+ * the particles to cut these apart. On a ragged outline every bump starts a zone (102 of them for
+ * 24 coins), so take a 5 x 5 median of the distance map first. zoneCount may be NULL. */
 OVRA_API int ovraWatershedTransform(GRImage_struct* destination, const GRImage_struct* source,
                                     int connectivity8, int32_t* zoneCount);
 

@@ -8,8 +8,10 @@ OVRA_BEGIN
 
 /* NULL stands for {0, 0, 1, 30, 30, 1}. */
 typedef struct GoldenCompareOptions {
-  /* 0 trusts the location. 1 corrects it by up to 2 pixels, in whole pixels at each of up to 50
-   * learnt points; if fewer than 16 of them are found again, the location stays. */
+  /* 0 trusts the location. 1 corrects it, and is for rough ones alone: of 250 locations from
+   * ovraMatchPattern4 it made 31 worse and 10 better. Each of up to 50 learnt points, on edges of
+   * at least 25 grey levels, moves by up to 2 whole pixels, which can move the template's corners
+   * by 20 and more. If fewer than 16 points are found again, the location stays. */
   int32_t alignmentMode;
   /* The brightness of the part is 0 kept, or given the template's 1 histogram or 2 mean. Masked
    * pixels count too. */

@@ -58,7 +58,10 @@ typedef struct LearnPattern4Results {
 } LearnPattern4Results;
 
 /* Learns `image` as a template. A kind that was learnt earlier and is not learnt now stays; stored
- * match options are emptied. A learnMode above 3 does nothing.
+ * match options are emptied, except by OVRA_LEARN_SAMPLES. A learnMode above 3 does nothing.
+ *
+ * OVRA_LEARN_ALL fails as a whole if the sampled core cannot be learnt, as from a 16-bit image with
+ * a contrast of 510. Learn the other two kinds one by one then.
  *
  * `mask` is NULL or a U8 image of the same size. Mind that its pixels of 0 COUNT and all others are
  * left out. secondImage is NULL or any image, of which the template keeps a copy in place of an
@@ -150,7 +153,8 @@ typedef enum PresetOperation_enum {
  *   (0, 0) parts may overlap and be partly hidden      (1, 0) precise, with sub-pixel refinement
  *   (0, 1) option 102, which has no effect there       (1, 1) fast
  *   (0, 2) an automatic size of the rotation cache     (1, 2) fastest
- *   (0, 3) as (1, 2), and all other presets are ignored */
+ *   (0, 3) sets the options of (1, 2), and all other presets are ignored. Sample matches are then
+ *          reported half a pixel further right and down, and GW_MatchPattern4 refuses gradients. */
 OVRA_API int ovraSetPresetMatchOptions(GRImage_struct* image, uint32_t operation,
                                        const AdvancedSetupDataOption_struct* presets,
                                        int32_t numPresets);

@@ -32,7 +32,9 @@ typedef struct PatternMatchRecord4 {
  *
  * `roi` is null or starts with a plain or rotated rectangle. The template's centre is sought
  * within it, and pixels outside its bounding box count as 0, so leave room for the whole part. A
- * plain rectangle that misses the image stands for the whole image.
+ * plain rectangle that misses the image stands for the whole image. With algorithm 1, a rotated one
+ * must also hold the point half a template to the left of and above the centre, and so misses one
+ * part in nine whose centre lies inside.
  *
  * Options that are stored with the template apply unless one of 0 to 8 and 100 to 115 is given;
  * of the others only 200 then counts. Algorithm 1 is ovraMatchPattern3, whose rules for ranges and
@@ -44,7 +46,9 @@ typedef struct PatternMatchRecord4 {
  *             hide it on the coarse levels: 2 finds it then, but takes longer.
  *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
  *             instead of 0.3. Only the best `requested` + 25 candidates go on.
- *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance.
+ *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance. Give
+ *             100: they take no longer and leave no match more than 0.06 pixel off, where 20 leave
+ *             one in a thousand 0.7 pixel and 1 degree off.
  *   105    0  Its tolerance, in tenths of a pixel and a degree. A match whose steps do not get this
  *             small, from the 17th on, is dropped.
  *   106    0  The candidates kept on the start level, at most 65536; 0 is 200, or 300 when turned.

@@ -42,8 +42,8 @@ OVRA_API PixelArray_struct* ovraGetRowCol(const GRImage_struct* image, int32_t i
 OVRA_API int ovraSetRowCol(GRImage_struct* image, int32_t index, int column,
                            const PixelArray_struct* values);
 
-/* The image keeps its type and takes the size and pixels of the table: row after row without gaps,
- * outside the image's own memory. A negative size counts as 0. */
+/* The image keeps its type and takes the size and a copy of the table's pixels: row after row
+ * without gaps, outside the image's own memory. A negative size counts as 0. */
 OVRA_API int ovraArrayToImage(GRImage_struct* image, const void* pixels, int32_t columns,
                               int32_t rows);
 /* Such a table of the rectangle, clipped to the image. Either size may be NULL. */

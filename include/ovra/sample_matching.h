@@ -2,8 +2,10 @@
  * hundred sample points. It is also algorithm 1 of ovraMatchPattern4.
  *
  * Templates and searched images are U8, I16 or U16, in any mixture; another type is TypesDiffer.
- * 16-bit pixels are brought to 8 bits by the image's bit depth, so set it. Signed ones keep only
- * half of their contrast. */
+ * 16-bit pixels are brought to 8 bits by the image's bit depth, so set it; signed ones keep only
+ * half of their contrast. But if no value exceeds 255 and they span no more than that, pixels are
+ * taken as they are, and NEGATIVE ONES AS 0: add a constant first, or use algorithm 2 or 3 of
+ * ovraMatchPattern4. */
 #pragma once
 
 #include "ovra/match_records.h"

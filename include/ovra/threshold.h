@@ -13,6 +13,9 @@ OVRA_BEGIN
  * it may be the source. A new value other than 0 sets the bit depth of a U16 destination, and of an
  * I16 destination that has one, to the bits it needs, at least 8.
  *
+ * An empty source is no error and empties the destination. So if the two are swapped, the picture
+ * passes for one without defects.
+ *
  * Returns 1, or 0 with the reason in ovraGetLastError. */
 OVRA_API int ovraThreshold(GRImage_struct* destination, const GRImage_struct* source, float minimum,
                            float maximum, int useNewValue, float newValue);
@@ -36,7 +39,11 @@ typedef enum ThresholdObjectType_enum {
 
 /* How a threshold is found in the histogram. Methods 0, 2 and 4 separate two clear classes; 4 is
  * the usual choice. Methods 1 and 3 suit particular histograms, and can put the threshold above
- * both of two well separated classes. */
+ * both of two well separated classes.
+ *
+ * Otsu's method adds the background's level next to the split to the objects, but not where there
+ * are at most 16 levels, where it holds more than a tenth of the background, or where it stands
+ * apart. With methods 0 and 1 a level at the threshold belongs to the objects of either type. */
 typedef enum AutoThresholdMethod_enum {
   OVRA_THRESHOLD_ITERATIVE_MEAN_SPLIT = 0,      /* midway between the means of the classes */
   OVRA_THRESHOLD_MAX_ENTROPY = 1,               /* largest sum of their entropies */

@@ -21,8 +21,8 @@
 /* An image: made by ovraCreateImage, released by ovraDispose. */
 typedef struct GRImage_struct GRImage_struct;
 
-/* A region of interest: a list of contours (ovra/regions.h). ovraSDKCreateROIFromGWROI of
- * sdk/calls.h makes one, and ovraDispose releases it. */
+/* A region of interest: a list of contours (ovra/regions.h). Made by ovraCreateROI, released by
+ * ovraDispose. */
 typedef struct ROI_struct ROI_struct;
 
 typedef enum ImageType_enum {

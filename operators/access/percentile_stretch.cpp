@@ -1,59 +1,57 @@
 #include "operators/access/percentile_stretch.h"
 
-#include <algorithm>
-#include <array>
-
 #include "frame/calls/results.h"
 #include "frame/objects/image_holder.h"
+#include "frame/parallel.h"
 #include "operators/access/cast.h"
-#include "operators/pixelwise/arithmetic.h"
+#include "operators/statistics/histogram.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace {
 
-constexpr int kGridSide = 50, kSamples = kGridSide * kGridSide;
-constexpr int kLowRank = kSamples / 20, kHighRank = kSamples - kLowRank;
+constexpr int kPixelsPerStray = 1000, kMostStrays = 50;  // fewer than a part of 8 x 8 pixels has
 constexpr int kNoShift = -1;
 
-int GridLine(int index, int size) {
-  const int step = std::max(1, size / kGridSide);
-  return Limited(index * step + (size - kGridSide * step) / 2, 0, size - 1);
+struct IntegerRange {
+  int low, high;
+};
+
+IntegerRange RangeWithoutStrays(const GRImage_struct* image) {
+  constexpr int kLevels = 1 << 16;
+  const int lowest = image->type == OVRA_IMAGE_I16 ? -kLevels / 2 : 0;
+  const int highest = lowest + kLevels - 1;
+  HistogramReport report;
+  ThrowIfError(
+      ComputeHistogramImpl(image, nullptr, kLevels, {float(lowest), float(highest)}, report));
+  if (report.numPixels == 0) return {0, 0};
+
+  const std::span<const int32_t> counts(report.histogram);
+  const int strays = std::min(report.numPixels / kPixelsPerStray, kMostStrays);
+  int low = 0, high = kLevels - 1;
+  for (int64_t seen = counts[low]; seen <= strays; seen += counts[low]) ++low;
+  for (int64_t seen = counts[high]; seen <= strays; seen += counts[high]) --high;
+  return {lowest + low, lowest + high};
 }
 
 }  // namespace
-
-RobustRange GetRobustImageRange(const GRImage_struct* image) {
-  std::array<int32_t, kSamples> samples{};
-  ForIntegerType(image->type, [&]<class P>(P) {
-    const auto pixels = PixelsOf<P>(image);
-    for (int i = 0; i < kSamples && !pixels.empty(); ++i) {
-      samples[i] =
-          pixels(GridLine(i % kGridSide, pixels.width), GridLine(i / kGridSide, pixels.height));
-    }
-  });
-  const auto low = samples.begin() + kLowRank, high = samples.begin() + kHighRank;
-  std::nth_element(samples.begin(), high, samples.end());
-  std::nth_element(samples.begin(), low, high);
-  return {*low, *high};
-}
 
 Status ConvertTo8BitByPercentiles(const GRImage_struct* source, GRImage_struct* destination,
                                   int32_t* range) {
   return StatusOf([&] {
     if (!IsOneOf<PixelI16, PixelU16>(source->type)) return kSuccess;
-    const auto [low, high] = GetRobustImageRange(source);
-    const bool fits = high - low <= 255 && high <= 255;
+    const auto [low, high] = RangeWithoutStrays(source);
+    const bool fits = low >= 0 && high <= 255;
     SetIfGiven(range, fits ? 255 : high - low);
-    const uint32_t depth = BitDepthOf(source);
-    if (fits || (depth > 0 && depth < 8))
-      return CastImageImpl(destination, source, OVRA_IMAGE_U8, {}, kNoShift);
+    if (fits) return CastImageImpl(destination, source, OVRA_IMAGE_U8, {}, kNoShift);
 
-    const AutoImage stretched(source->type);
-    const double factor = high == low ? 1 : 255.0 / (high - low);
-    ThrowIfError(
-        ImageArithmeticImpl(source, nullptr, stretched, low, PixelOperation::kSubtractConstant));
-    ThrowIfError(ImageArithmeticImpl(stretched, nullptr, stretched, factor,
-                                     PixelOperation::kMultiplyConstant));
-    return CastImageImpl(destination, stretched, OVRA_IMAGE_U8, {}, kNoShift);
+    ThrowIfError(ResizeImage(destination, source->width, source->height));
+    const float factor = 255 / float(std::max(high - low, 1));
+    const auto stretch = [factor, zero = low](auto value) {
+      return Saturate<uint8_t>(float(value - zero) * factor + 0.5f);
+    };
+    ForPixelType<PixelI16, PixelU16>(source->type, [&]<class P>(P) {
+      ParallelMapPixels(WritablePixelsOf<PixelU8>(destination), stretch, PixelsOf<P>(source));
+    });
+    return kSuccess;
   });
 }

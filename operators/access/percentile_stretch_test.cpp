@@ -2,20 +2,25 @@
 
 #include "testing/checks.h"
 
-TEST(PercentileStretch, IgnoresOutliersAndLeavesEightBitsAlone) {
+TEST(PercentileStretch, IgnoresStrayPixelsButNoSmallPart) {
   struct Case {
-    int dark, bright, range;
-    std::vector<uint8_t> column;
+    const char* name;
+    int ground, part, range;
+    std::vector<uint8_t> greys;  // of a stray pixel, the ground and the part
   };
-  for (const Case& c : {Case{1000, 1100, 100, {255, 0, 255}}, Case{10, 200, 255, {255, 10, 200}},
-                        Case{1000, 1000, 0, {255, 0, 0}}}) {
-    const TestImage result, source = GeneratedImage<PixelU16>(30, 100, [&](int, int y) {
-                              return y == 0 ? 60000 : y < 50 ? c.dark : c.bright;
+  for (const Case& c : {Case{"stretched", 1000, 1100, 100, {255, 0, 255}},
+                        Case{"as in 8 bits", 10, 200, 255, {255, 10, 200}},
+                        Case{"below 0", -100, 20, 120, {255, 0, 255}},
+                        Case{"a wide range", -30000, 30000, 60000, {255, 0, 255}},
+                        Case{"even", 1000, 1000, 0, {255, 0, 0}}}) {
+    // Of 3000 pixels, 3 are strays and 9 a part.
+    const TestImage result, source = GeneratedImage<PixelI16>(30, 100, [&](int x, int y) {
+                              return y == 0 && x < 3 ? 32000 : y == 50 && x < 9 ? c.part : c.ground;
                             });
     int32_t range;
     ASSERT_EQ(ConvertTo8BitByPercentiles(source, result, &range), kSuccess);
-    EXPECT_EQ(range, c.range);
+    EXPECT_EQ(range, c.range) << c.name;
     const auto at = [&](int y) { return result.at<PixelU8>(0, y); };
-    EXPECT_EQ((std::vector{at(0), at(1), at(99)}), c.column);
+    EXPECT_EQ((std::vector{at(0), at(99), at(50)}), c.greys) << c.name;
   }
 }

@@ -3,6 +3,7 @@
 #include "patternmatching/first/search/search.h"
 #include "platform/host/settings.h"
 #include "testing/checks.h"
+#include "testing/extra_info.h"
 #include "testing/files.h"
 #include "testing/found_parts.h"
 
@@ -166,6 +167,7 @@ TEST(FirstGeneration, TemplatesSurviveBothKindsOfFile) {
   }
   EXPECT_EQ(Outcome(ovraSavePattern(tray, folder / "c")), kNoPatternTemplate);
   EXPECT_EQ(Outcome(ovraLoadPattern(tray, folder / "b")), kNoPatternTemplate);
+  EXPECT_EQ(KindsOf(tray), 0u);
 }
 
 TEST(FirstGeneration, DamagedTemplatesAreRefused) {

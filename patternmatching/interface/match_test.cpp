@@ -164,6 +164,12 @@ TEST(MatchPattern, ALabelCostsNoScoreIfItIsMaskedAndLessIfOutliersAreTolerated) 
     query.options.push_back({118, 1});
     EXPECT_GT(FindPattern(labelled, whole, query).at(0).score, spoilt + 20);
   }
+  // But a bar, which has little of the part, does not pass for it.
+  const TestImage bar = GeneratedImage<PixelU8>(120, 100, [](int x, int y) {
+    return std::abs(x - 60) < 20 && std::abs(y - 50) < 10 ? 150 : 50;
+  });
+  const PatternQuery tolerant{2, 1, 0, {{80, 100}}, nullptr, {{118, 1}}};
+  EXPECT_LT(FindPattern(bar, whole, tolerant).at(0).score, 940);
 }
 
 TEST(MatchPattern, TheOffsetTurnsWithThePartAndACalibrationConvertsIt) {

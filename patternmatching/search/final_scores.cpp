@@ -1,6 +1,7 @@
 #include "patternmatching/search/final_scores.h"
 
 #include <cfloat>
+#include <cmath>
 
 #include "frame/parallel.h"
 #include "patternmatching/candidates/pose_sampling.h"
@@ -85,7 +86,10 @@ void RescoreGreyValues(Candidates& candidates, const TemplateView& view, bool to
   Rescore(candidates, view, [&](std::span<float> found) {
     NormalizeSamplesF32(found);
     const float removed = tolerateOutliers ? RemoveOutlierSamplesGray(found, expected) : 0;
-    return Share(DotProductF32(expected, found), energy - removed);
+    const double agreement = DotProductF32(expected, found);
+    if (removed == 0) return Share(agreement, energy);
+    // Both sides lose the outliers, or the score could reach 1 where nothing matches.
+    return Share(agreement, std::sqrt((energy - removed) * DotProductF32(found, found)));
   });
 }
 

@@ -3,6 +3,7 @@
 #include "gw/pattern_learning.h"
 #include "ovra.h"
 #include "patternmatching/store/parameters.h"
+#include "patternmatching/store/template_information.h"
 #include "platform/services/attachments/stored_attachments.h"
 #include "testing/extra_info.h"
 #include "testing/files.h"
@@ -60,6 +61,25 @@ TEST(StoredTemplate, AFileGivesBackAllThatWasLearnt) {
     EXPECT_EQ(std::tie(offsets.x, offsets.y, offsets.angle), std::tuple(1.5, -2, 30));
     EXPECT_TRUE(SamePixels(maskCopy, mask));
     EXPECT_TRUE(SamePixels(secondCopy, second));
+  }
+}
+
+// Readers count the turned entries by the range that follows them.
+TEST(StoredTemplate, AWholeTurnIsStoredFromZeroAndToldAsItWasAskedFor) {
+  const TestImage image = Waves<PixelU8>(12, 9);
+  ASSERT_EQ(Learn(image, OVRA_LEARN_GREY_VALUES, {-90, 270}), kSuccess);
+  StoredAttachments stored = Stored(image);
+  const std::array<int32_t, 2> asked{-90, 270}, whole{0, 360};
+  const auto bytes = [](const auto& range) { return std::as_bytes(std::span(range)); };
+  const auto range =
+      std::ranges::search(std::as_writable_bytes(std::span(stored.objects[0])), bytes(whole));
+  ASSERT_EQ(range.size(), sizeof whole);
+  for (const auto& written : {whole, asked}) {
+    std::ranges::copy(bytes(written), range.begin());
+    ASSERT_EQ(LoadAttachments(image, stored), kSuccess);
+    const DegreeRange told = GetTemplateLearnAngles(image, OVRA_LEARN_GREY_VALUES);
+    EXPECT_EQ((std::array{told.lower, told.upper}), asked);
+    EXPECT_EQ(TemplateOf(image, OVRA_LEARN_GREY_VALUES).rotation->degrees.size(), 362u);
   }
 }
 

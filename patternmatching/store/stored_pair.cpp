@@ -21,6 +21,8 @@ bool ExchangePresence(PropertyExchange& exchange, std::optional<T>& object) {
   return present;
 }
 
+bool IsWholeTurn(DegreeRange range) { return AngleRangeList(range).size() > 360; }
+
 // One pass over a template. What follows from other fields is saved, but made anew after a load.
 class TemplatePass {
  public:
@@ -37,6 +39,7 @@ class TemplatePass {
     });
     ThrowUnless(rotation == kSuccess, kOutOfMemory);
     Info();
+    if (exchange_.IsLoading() && learnt_.rotation) RestoreRange(*learnt_.rotation);
     exchange_(learnt_.maximumLevel, learnt_.startLevel);
     if (hasInitialLevel) {
       std::vector<int32_t> counts = LargestSampleCounts();
@@ -120,6 +123,20 @@ class TemplatePass {
     SampleSet(shift.sampleSet, /*withRotation=*/false);
   }
 
+  // A whole turn is stored as (0, 360): other readers count the entries by the range, and take
+  // (-90, 270) for a single degree.
+  void Range(RotationLevels& rotation) {
+    DegreeRange range = IsWholeTurn(rotation.range) ? DegreeRange{0, 360} : rotation.range;
+    exchange_(range.lower, range.upper);
+    if (exchange_.IsLoading()) rotation.range = range;
+  }
+
+  // The range that was asked for stands with the other learn options.
+  void RestoreRange(RotationLevels& rotation) const {
+    if (IsWholeTurn(rotation.range) && IsWholeTurn(learnt_.info.angles))
+      rotation.range = learnt_.info.angles;
+  }
+
   void Rotation(RotationLevels& rotation) {
     constexpr size_t kMostEntries = 362;
     for (int level = 0, count = LevelCount(rotation.levels); level < count; ++level) {
@@ -130,7 +147,7 @@ class TemplatePass {
       for (TemplateLevel& entry : entries)
         ExchangeTemplateLevel(exchange_, entry, learnt_.kind, level);
     }
-    exchange_(rotation.range.lower, rotation.range.upper);
+    Range(rotation);
     std::vector<StoredBox> boxes;
     for (const LevelBox& box : rotation.boxes) boxes.push_back(ToStoredBox(box));
     std::vector<uint32_t> minimumRanges = rotation.minimumRanges;

@@ -26,35 +26,28 @@ std::vector<int32_t> Coarsened(Histogram fine) {
   return coarse;
 }
 
-// Whether a split at an empty bin follows a single level, or lies in a gap of at least one value.
-bool LiesInGap(Histogram coarse, int split, int valueCount) {
-  const int end = std::min(kCoarseBins, split + DivideRoundingUp(kCoarseBins, valueCount));
-  return CountOccupied(coarse.first(split)) == 1 ||
-         CountOccupied(coarse.subspan(split, end - split)) == 0;
-}
-
 // Splits again, among the fine bins under the occupied coarse bin `split` and the one before it.
 int RefinedSplit(Histogram fine, int split, uint32_t method) {
   const int step = int(fine.size()) / kCoarseBins, start = std::max(split - 1, 0) * step;
   const Histogram window = fine.subspan(start, 2 * step);
-  if (method == OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE && CountOccupied(window) < 2)
-    return split * step;
-  return start + SplitHistogram(window, method);
+  if (method != OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE)
+    return start + SplitHistogram(window, method);
+  if (CountOccupied(window) < 2) return split * step;
+  return UpperClassStart(fine, start + MaxBetweenClassVarianceBin(window));
 }
 
 // `fine` spans the values of the report in at least kCoarseBins bins.
 int32_t ThresholdOf16Bits(const HistogramReport& fine, int levelCount, uint32_t method) {
   const std::vector<int32_t> coarse = Coarsened(fine.histogram);
   const int split = SplitHistogram(coarse, method), valueCount = int(fine.max - fine.min) + 1;
-  const bool isOccupied = coarse[split] != 0;
-  // The first value above the edge: truncated, it could be the last one of the lower class.
-  if (!isOccupied && LiesInGap(coarse, split, valueCount))
-    return int(fine.min) + (valueCount * split + kCoarseBins / 2) / kCoarseBins;
-
-  const bool refines = isOccupied && valueCount > kCoarseBins + 1 && levelCount >= kCoarseBins;
-  const int level =
-      refines ? RefinedSplit(fine.histogram, split, method) : levelCount * split / kCoarseBins;
-  return int32_t(float(valueCount) / float(levelCount) * float(level) + fine.min);
+  // A value lies in the bin of its middle, so a truncated edge could be the last value below it.
+  const auto firstValueOf = [&](int64_t bin, int binCount) {
+    return int32_t(fine.min) + int32_t((valueCount * bin + binCount / 2) / binCount);
+  };
+  const bool refines =
+      coarse[split] != 0 && valueCount > kCoarseBins + 1 && levelCount >= kCoarseBins;
+  return refines ? firstValueOf(RefinedSplit(fine.histogram, split, method), levelCount)
+                 : firstValueOf(split, kCoarseBins);
 }
 
 PixelValueRange RangeOfDepth(const GRImage_struct* image) {

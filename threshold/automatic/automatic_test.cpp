@@ -36,7 +36,8 @@ TEST(HistogramSplits, EachMethodFindsItsBin) {
            Case{"one level", {{50, 5}}, {0, 130, 50, 50, 50}},
            Case{"the ends", {{0, 1000}, {255, 1000}}, {128, 253, 1, -1, 1}},
            Case{"neighbours", {{7, 30}, {8, 10}}, {8, -1, 8, -1, 8}},
-           Case{"no gap", {{1, 9}, {2, 9}, {3, 9}, {4, 9}}, {3, -1, 2, -1, 2}},
+           Case{"no gap", {{1, 9}, {2, 9}, {3, 9}, {4, 9}}, {3, -1, 2, -1, 3}},
+           Case{"a rare level", {{1, 40}, {2, 3}, {3, 90}}, {3, -1, 3, -1, 3}},
            Case{"sums beyond 32 bits", {{20, 1 << 24}, {250, 1 << 24}}, {135, -1, 21, -1, 21}},
        }) {
     std::vector<int32_t> histogram(256);
@@ -46,6 +47,14 @@ TEST(HistogramSplits, EachMethodFindsItsBin) {
       EXPECT_EQ(SplitHistogram(histogram, method), c.bins[method]) << c.name << ", " << method;
     }
   }
+}
+
+TEST(HistogramSplits, OtsusMethodIgnoresTheContrast) {
+  std::vector<int32_t> narrow(256), wide(256);
+  for (int i = 0; i < 100; ++i)
+    narrow[i] = wide[2 * i] = int32_t(1000 * std::exp(-std::pow((i % 50 - 25) / 12.0, 2)));
+  EXPECT_EQ(SplitHistogram(narrow, 4), 49);
+  EXPECT_EQ(SplitHistogram(wide, 4), 98);
 }
 
 TEST(AutoThreshold, SeparatesPrintFromPaper) {
@@ -76,6 +85,23 @@ TEST(AutoThreshold, KeepsCleanLevelsOfANarrow16BitRangeApart) {
       }
     }
   }
+}
+
+TEST(AutoThreshold, KeepsLevelsWholeAtAnyDepth) {
+  ForEachType<PixelU8, PixelI16, PixelU16>([]<class P>(P) {
+    for (const int contrast : {1, 40, 1000}) {
+      if (3 * contrast > kHighest<ValueOf<P>> - 20) continue;
+      const TestImage result(P::kType), source = GeneratedImage<P>(100, 30, [=](int x, int) {
+                                          return 20 + contrast * ((x >= 3) + (x >= 69) + (x >= 98));
+                                        });
+      for (const uint32_t method : {0, 2, 4}) {
+        ASSERT_TRUE(Binarise(result, source, method, /*dark=*/false));
+        EXPECT_TRUE(
+            SamePixels(result, GeneratedImage<P>(100, 30, [](int x, int) { return x >= 69; })))
+            << "type " << P::kType << ", method " << method << ", contrast " << contrast;
+      }
+    }
+  });
 }
 
 TEST(AutoThreshold, HalvesARampWithinTwoCoarseBins) {

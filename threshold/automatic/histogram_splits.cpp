@@ -135,15 +135,6 @@ int ThirdMomentFitThreshold(Histogram histogram, Bins bins) {
   return best;
 }
 
-// The last bin of the lower class joins the upper one, unless it stands so clearly apart that this
-// would move a whole level, or all of the class.
-int MaxBetweenClassVarianceThreshold(Histogram histogram, Bins bins) {
-  const int last = MaxBetweenClassVarianceBin(
-      histogram, [](double share) { return std::abs(share - 1) > kNegligibleShare; });
-  if (bins.size() == 1) return last;
-  return last == bins[0].index || histogram[last + 1] == 0 ? last + 1 : last;
-}
-
 // Totals of the bins below each index, so that a class costs the same whatever its width.
 class CumulativeHistogram {
  public:
@@ -198,9 +189,27 @@ int SplitHistogram(Histogram histogram, uint32_t method) {
     case OVRA_THRESHOLD_THIRD_MOMENT_FIT:
       return ThirdMomentFitThreshold(histogram, bins);
     case OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE:
-      return MaxBetweenClassVarianceThreshold(histogram, bins);
+      return UpperClassStart(histogram, MaxBetweenClassVarianceBin(histogram));
   }
   throw kBadThresholdMethod;
+}
+
+bool LeavesUpperClass(double lowerShare) { return std::abs(lowerShare - 1) > kNegligibleShare; }
+
+int UpperClassStart(Histogram histogram, int last) {
+  constexpr int kFewLevels = 16, kLargePart = 10;
+  const std::vector<Bin> bins = OccupiedBins(histogram);
+  if (last == bins.back().index) return last;
+  if (bins.size() <= kFewLevels) return last + 1;
+
+  const auto next = std::ranges::upper_bound(bins, last, {}, &Bin::index);
+  const Bins lower{bins.begin(), next};
+  int widestGap = 1;
+  for (size_t i = 1; i < lower.size(); ++i)
+    widestGap = std::max(widestGap, lower[i].index - lower[i - 1].index);
+  const bool standsApart = next->index - last > widestGap;
+  const bool isLarge = PixelCount(lower) < int64_t{lower.back().count} * kLargePart;
+  return standsApart || isLarge ? last + 1 : last;
 }
 
 int MaxBetweenClassVarianceBin(Histogram histogram, bool (*isCandidate)(double share)) {

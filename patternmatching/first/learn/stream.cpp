@@ -13,6 +13,10 @@ namespace {
 constexpr size_t kPadding = 7'312 + 1'348'872;
 constexpr uint32_t kLastRingOffset = 32;
 
+constexpr uint32_t kTemplates = kInfoPatternTemplate | kInfoColorTemplate | kInfoGreyValueTemplate |
+                                kInfoGradientTemplate | kInfoGeometricModel | kInfoGoldenTemplate |
+                                kInfoEdgePointTemplate | kInfoContourTemplate;
+
 // Returns the number of stored rows.
 int32_t ExchangeHeader(PropertyExchange& exchange, PhaseTables& tables) {
   EllipseWindow& window = tables.window;
@@ -136,11 +140,16 @@ void ExchangeSampledTemplate(PropertyExchange& exchange, SharedTemplate& learnt,
 void LoadPatternImpl(GRImage_struct* image, const char* path) {
   std::vector<uint8_t> bytes;
   ThrowIfError(ReadImageAndDescriptorInfo(path, image, &bytes));
-  ThrowUnless(!bytes.empty(), kNoPatternTemplate);
-  Lumeno::StrPropertyExchangeLoad exchange(bytes);
-  SharedTemplate learnt;
-  ExchangeSampledTemplate(exchange, learnt, image->width, image->height);
-  AttachSampledPatternTemplate(image, std::move(learnt));
+  try {
+    ThrowUnless(!bytes.empty(), kNoPatternTemplate);
+    Lumeno::StrPropertyExchangeLoad exchange(bytes);
+    SharedTemplate learnt;
+    ExchangeSampledTemplate(exchange, learnt, image->width, image->height);
+    AttachSampledPatternTemplate(image, std::move(learnt));
+  } catch (...) {  // the file's other templates have come along with its pixels
+    (void)RemoveLumenoInfo2(image, kTemplates);
+    throw;
+  }
 }
 
 void SavePatternImpl(const char* path, const GRImage_struct* image) {

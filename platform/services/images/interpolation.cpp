@@ -177,8 +177,29 @@ Plane<Channel> ChannelsOf(Plane<Pixel> pixels) {
   return PlaneAs<Channel>(pixels);
 }
 
+template <class T>
+KERNEL void MeanOfFour(const T* upper, const T* lower, size_t count, T* out) {
+  LANES for (size_t x = 0; x < count; ++x) {
+    const uint32_t sum = upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1];
+    out[x] = T((sum + 2) / 4);
+  }
+}
+
+// What a line through two neighbours gives at half the size, without the way through floats.
+template <class T>
+void HalvePlane(Plane<const T> in, Plane<T> out) {
+  SpreadRows(out.height, 3 * out.width * sizeof(T), [&](int begin, int end) {
+    for (int y = begin; y < end; ++y)
+      MeanOfFour(in.row(2 * y), in.row(2 * y + 1), out.width, out.row(y));
+  });
+}
+
 template <size_t N, class T>
 void InterpolatePlane(Plane<const T> in, Plane<T> out, int channels) {
+  if constexpr (N == 2 && std::is_unsigned_v<T>) {
+    if (channels == 1 && in.width == 2 * out.width && in.height == 2 * out.height)
+      return HalvePlane(in, out);
+  }
   const Axis<N> columns(in.width / channels, out.width / channels), rows(in.height, out.height);
   SpreadRows(out.height, (size_t(in.width) + out.width) * sizeof(float), [&](int begin, int end) {
     BandInterpolator<T, N>(in, out, channels, columns, rows).Run(begin, end);

@@ -72,6 +72,18 @@ TEST(Resample, BilinearAgreesWithThePlainRuleInsideTheBounds) {
   });
 }
 
+TEST(Resample, HalfTheSizeIsTheRoundedMeanOfFourPixels) {
+  ForEachType<PixelU8, PixelI16, PixelU16>([]<class P>(P) {
+    const TestImage source = RandomImage<P>(74, 46), result;
+    const TestImage expected = GeneratedImage<P>(37, 23, [&](int x, int y) {
+      const auto at = [&](int dx, int dy) { return source.at<P>(2 * x + dx, 2 * y + dy); };
+      return std::round((at(0, 0) + at(1, 0) + at(0, 1) + at(1, 1)) / 4.0);
+    });
+    ASSERT_EQ(ResampleImpl(source, result, nullptr, 37, 23, kResampleBilinear), kSuccess);
+    EXPECT_TRUE(SamePixels(result, expected));
+  });
+}
+
 TEST(Resample, HigherOrdersReproduceAParabola) {
   const auto surface = [](double x, double y) { return x * x - 2 * y * y + x * y; };
   const TestImage source = GeneratedImage<PixelFloat32>(20, 20, surface), result;
