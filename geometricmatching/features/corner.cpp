@@ -118,6 +118,7 @@ void Corner::GenerateMatches(const TargetModelData& target, const MatchOptions& 
 }
 
 void GenerateVirtualCorners(const ModelCurve& curve, std::vector<Corner>& corners) {
+  constexpr size_t kMostCandidates = 1 << 15;  // a traced curve has some hundreds at most
   const std::vector<Segment>& segments = curve.segments;
   std::vector<Corner> candidates;
   for (size_t i = 0; i < segments.size(); ++i) {
@@ -128,6 +129,7 @@ void GenerateVirtualCorners(const ModelCurve& curve, std::vector<Corner>& corner
       if (const auto corner = VirtualCornerOf(segments[i], segments[j]))
         candidates.push_back(*corner);
     }
+    ThrowUnless(candidates.size() <= kMostCandidates, kOutOfMemory);
   }
   MergeDuplicates(candidates, kSamePlace, IsSameCorner,
                   [](const Corner& a, const Corner& b) { return a.strength > b.strength; });
@@ -146,9 +148,16 @@ void SuppressDuplicateCorners(std::span<Corner> corners) {
     if (corner.strength != 0) strong.push_back(&corner), grid.Add(corner.location);
   for (size_t i = 0; i < strong.size(); ++i) {
     Corner& corner = *strong[i];
-    for (const size_t j : grid.Near(corner.location, kSamePlace)) {
-      if (j > i && corner.strength != 0 && IsSameCorner(corner, *strong[j]))
-        (strong[j]->strength > corner.strength ? corner : *strong[j]).strength = 0;
+    if (corner.strength == 0) continue;
+    const auto isRepeat = [&](size_t j) {
+      return j > i && strong[j]->strength != 0 && IsSameCorner(corner, *strong[j]);
+    };
+    for (const size_t j : grid.Near(corner.location, kSamePlace, isRepeat)) {
+      if (strong[j]->strength > corner.strength) {
+        corner.strength = 0;
+        break;
+      }
+      strong[j]->strength = 0;
     }
   }
 }

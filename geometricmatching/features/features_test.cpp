@@ -147,6 +147,12 @@ TEST(Corners, OfTwoInOnePlaceTheStrongerOrTheFirstCounts) {
   EXPECT_EQ(counts, (std::vector<bool>{false, true, false, true}));
 }
 
+TEST(Corners, LinesThatAllCrossEndAsAFlood) {
+  ModelCurve star;
+  for (int i = 0; i < 400; ++i) star.points.push_back(PolarPoint{200, i * 2.4}.Vector());
+  EXPECT_EQ(StatusOf([&] { FeaturesOf({star}); }), kOutOfMemory);
+}
+
 TEST(RoundFeatures, ClosedCurvesGiveCirclesAndEllipses) {
   struct Case {
     double a, b;

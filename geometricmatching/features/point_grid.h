@@ -30,12 +30,17 @@ class PointGrid {
       }
     }
   }
-  // The same in rising order.
-  std::vector<size_t> Near(PointDouble p, double reach) const {
+  // The same in rising order, less those that are not `wanted`.
+  std::vector<size_t> Near(PointDouble p, double reach, auto wanted) const {
     std::vector<size_t> found;
-    ForEachNear(p, reach, [&](size_t number) { found.push_back(number); });
+    ForEachNear(p, reach, [&](size_t number) {
+      if (wanted(number)) found.push_back(number);
+    });
     std::ranges::sort(found);
     return found;
+  }
+  std::vector<size_t> Near(PointDouble p, double reach) const {
+    return Near(p, reach, [](size_t) { return true; });
   }
 
  private:
@@ -54,8 +59,10 @@ void MergeDuplicates(std::vector<Item>& features, double reach, auto same, auto 
   for (const Item& feature : features) grid.Add(feature.location);
   std::vector<bool> absorbed(features.size());
   const auto successorOf = [&](size_t keeper) {
-    for (const size_t other : grid.Near(features[keeper].location, reach)) {
-      if (other <= keeper || absorbed[other] || !same(features[keeper], features[other])) continue;
+    const auto isRepeat = [&](size_t other) {
+      return other > keeper && !absorbed[other] && same(features[keeper], features[other]);
+    };
+    for (const size_t other : grid.Near(features[keeper].location, reach, isRepeat)) {
       absorbed[other] = true;
       if (better(features[other], features[keeper])) return other;
     }

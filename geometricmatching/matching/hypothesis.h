@@ -27,10 +27,12 @@ struct MatchHypothesis : MatchResult {
     return std::max(kNearDistance, 0.2 * Narrowing() * span);
   }
 
-  // Between features that lie nearer, a direction says too little.
-  static constexpr double kNearDistance = 20;
+  // Between features that are not, a direction says too little.
+  static constexpr bool IsFar(double distance) { return distance >= kNearDistance; }
 
  private:
+  static constexpr double kNearDistance = 20;
+
   double Narrowing() const { return matchedCount == 0 ? 1 : matchedCount == 1 ? 0.5 : 0.25; }
 };
 

@@ -29,12 +29,11 @@ SearchBox SectorBox(PointDouble centre, double inner, double outer, double middl
 
 SearchBox ComputeBox(const MatchHypothesis& h, std::optional<double> angle, PolarPoint offset,
                      const MatchOptions& options) {
-  constexpr double kNear = MatchHypothesis::kNearDistance;
   std::pair<double, double> scales = options.scaleRange;
   if (h.HasScale()) scales = {h.scale, h.matchedCount ? h.scale : std::max(1.0, h.scale)};
   const double slack = 1 - h.ScaleTolerance(), tolerance = h.DistanceTolerance(offset.radius);
   const double outer = (offset.radius + tolerance) * scales.second / slack;
-  if (offset.radius < kNear || !angle) return SquareBox(h.position, outer);
+  if (!MatchHypothesis::IsFar(offset.radius) || !angle) return SquareBox(h.position, outer);
   return SectorBox(h.position, (offset.radius - tolerance) * scales.first * slack, outer,
                    *angle + offset.angle, h.AngleTolerance());
 }

@@ -120,6 +120,24 @@ TEST(FeatureMatching, TwoBarsSideBySideAreAPairOfParallelLines) {
   })) << count;
 }
 
+// From the middle bar, sides of the others lie just far enough to add to the score.
+TEST(FeatureMatching, NoScoreExceeds1000) {
+  for (const double halfWidth : {4, 6, 8}) {
+    const double spacing = 26 + halfWidth;
+    const auto outline = [=](PointDouble pixel) {
+      const PointDouble p = pixel - PointDouble{110, 85};
+      const double y = p.y - spacing * Limited(std::round(p.y / spacing), -1.0, 1.0);
+      const double bars = std::max(std::abs(p.x) - 60, std::abs(y) - halfWidth);
+      return std::min(bars, DiscOutline{{-80, 6}, 12}(p));
+    };
+    const TestImage learnt = PartImage(200, 170, outline, /*noise=*/0);
+    ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+    const auto matches = FeatureSearch()(learnt, learnt);
+    ASSERT_EQ(matches.size(), 1u) << halfWidth;
+    EXPECT_NEAR(matches[0].pixel.score, 995, 5) << halfWidth;
+  }
+}
+
 TEST(FeatureMatching, WithoutSeparationLimitsEveryPartIsReported) {
   FeatureSearch search;
   search.options.matchCount = 4;

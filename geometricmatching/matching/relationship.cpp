@@ -6,7 +6,7 @@
 namespace GeometricMatching {
 namespace {
 
-constexpr double kNear = MatchHypothesis::kNearDistance;
+constexpr auto IsFar = MatchHypothesis::IsFar;
 
 PolarPoint SignedPolar(PointDouble vector) { return {PointLength(vector), FeatureAngle(vector)}; }
 
@@ -74,7 +74,7 @@ struct Extension {
 
   // `seen` is the target's point that corresponds to the related feature's reference point.
   Pose EstimatePose(const MatchCandidate& pair, PointDouble seen, double w1, double w2) const {
-    const bool far = PointLength(seen - h.position) >= kNear;
+    const bool far = IsFar(PointLength(seen - h.position));
     Pose pose{h.HasAngle() ? h.angle : pair.angle, EstimateScale(pair, far, w1, w2), h.position};
     if (far) {
       const double turn = SignedRadians(FeatureAngle(seen - h.position) - bearing);
@@ -138,7 +138,7 @@ struct Extension {
       return !h.HasAngle() || ArcsOverlap(static_cast<const ConstCurve&>(related), h.angle,
                                           static_cast<const ConstCurve&>(*pair.target));
     }
-    return !pair.HasAngle() || PointLength(offset) < kNear ||
+    return !pair.HasAngle() || !IsFar(PointLength(offset)) ||
            DirectedDifference(pair.angle, FeatureAngle(offset) - bearing) < h.AngleTolerance();
   }
 
@@ -185,7 +185,7 @@ struct Extension {
                                    relationship.root->feature->location, pair.angle,
                                    static_cast<const Line&>(*pair.target), {span, bearing},
                                    SignedPolar(AxisOf(*pair.target).FootOf(origin) - origin),
-                                   /*ignoreAngle=*/span < kNear);
+                                   /*ignoreAngle=*/!IsFar(span));
   }
 
   std::optional<MatchHypothesis> ByLine(const MatchCandidate& pair) const {
@@ -207,7 +207,7 @@ struct Extension {
     const LineSegment line = AxisOf(*pair.target);
     const PointDouble foot = line.FootOf(origin);
     const double distance = PointLength(foot - origin);
-    const bool far = distance >= kNear;
+    const bool far = IsFar(distance);
     if (far && !LiesAsLearnt(line)) return std::nullopt;
     const double turn = far ? SignedRadians(FeatureAngle(foot - origin) - bearing) : pair.angle;
     if (DirectedDifference(pair.angle, turn) > ToRadians(10) ||
@@ -264,7 +264,7 @@ void Relationship::Refine(MatchHypothesis& h, const Feature& rootTarget,
   CollectCandidates(h, target, options, lines);
   MatchCandidates pairs;
   for (const Feature* line : lines) {
-    if (span < kNear || extension.LiesAsLearnt(AxisOf(*line)))
+    if (!IsFar(span) || extension.LiesAsLearnt(AxisOf(*line)))
       static_cast<const Line*>(related)->MatchLinePair(static_cast<const Line&>(*line), options,
                                                        pairs);
   }

@@ -14,7 +14,7 @@ Rank RankOf(const Relationship& relationship, double minimumStrength) {
   const double distance = PointLength(feature.ReferencePoint(root) - root.location);
   const bool isRelated = feature.kind == FeatureKind::kLine
                              ? IsSalientLine(static_cast<const Line&>(feature))
-                             : strong && distance >= MatchHypothesis::kNearDistance;
+                             : strong && MatchHypothesis::IsFar(distance);
   if (!isRelated) return strong ? Rank::kUnrelated : Rank::kWeak;
   switch (feature.kind) {
     case FeatureKind::kPairOfParallelLines:

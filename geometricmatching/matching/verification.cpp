@@ -48,7 +48,7 @@ void VerifyMatch(const MatchState& state, TargetModelData& target, const Hypothe
   for (const size_t line : lines) {
     const Relationship& relationship = state.Between(*slot.root, line);
     relationship.Refine(h, *slot.root->target, target, state.options);
-    farLines += relationship.span > MatchHypothesis::kNearDistance;
+    farLines += MatchHypothesis::IsFar(relationship.span);
   }
   target.verified = true;
   const double covered = h.relationTotal > 0 ? h.occlusion / h.relationTotal : 0;

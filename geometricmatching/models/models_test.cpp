@@ -123,6 +123,7 @@ TEST(FeatureTemplates, StorageRefusesWhatNoLearningMakes) {
        kSuccess},
       {"no curves", [](Model& m) { m.features.curves.clear(); }, kGeometricNoFeatures},
       {"point", [](Model& m) { m.features.curves[0].points[7].x = NAN; }, kDataEndEarly},
+      {"jump", [](Model& m) { m.features.curves[0].points[7].x += 12; }, kDataEndEarly},
       {"signature", [](Model& m) { m.curveSignature[0].radius = HUGE_VAL; }, kDataEndEarly},
       {"size", [](Model& m) { m.templateSize.x = 1e30; }, kDataEndEarly},
       {"samples", [](Model& m) { m.samples->values.pop_back(); }, kDataEndEarly},

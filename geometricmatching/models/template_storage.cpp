@@ -29,6 +29,15 @@ void ExchangeCurves(PropertyExchange& exchange, ImageTemplateModelData& model) {
   exchange(model.curveSignature, model.templateSize);
 }
 
+// Neighbouring points of a traced curve come from neighbouring pixels, and have moved onto the edge
+// by a pixel or two. Where they jump about, each would make lines and corners of its own.
+bool HasJump(const ModelCurve& curve) {
+  constexpr double kLongestStep = 8;
+  return std::ranges::adjacent_find(curve.points, [](PointDouble a, PointDouble b) {
+           return PointLength(b - a) > kLongestStep;
+         }) != curve.points.end();
+}
+
 void CheckLoadedCurves(const ImageTemplateModelData& model) {
   constexpr double kMargin = 8;
   const auto [width, height] = model.templateSize;
@@ -37,6 +46,7 @@ void CheckLoadedCurves(const ImageTemplateModelData& model) {
   for (const ModelCurve& curve : model.features.curves) {
     for (const auto [x, y] : curve.points)
       RequireSound(x >= -kMargin && y >= -kMargin && x <= width + kMargin && y <= height + kMargin);
+    RequireSound(!HasJump(curve));
   }
 }
 

@@ -114,7 +114,7 @@ struct ModelRecords {
             f.arcLength, f.strength,   all.IndexOf(f.source)};
   }
   GW_ClosedCurveModel operator()(const ClosedCurveFeature& f, NestedArrays& make) const {
-    const GWHandle samples = make.Of<PointDouble>(f.curve.points);
+    const GWHandle samples = make.Of<PointDouble>(f.curve.Lap());
     return {samples,
             f.location,
             f.curve.norm,

@@ -209,6 +209,7 @@ TEST(FeatureRecords, ModelInformationReplacesWhatTheArraysHeld) {
   EXPECT_EQ(HostCount(model.circles), 2u);
   ASSERT_GE(HostCount(model.corners), 6u);
   EXPECT_EQ(HostCount(HostElements<GW_CornerModel>(model.corners)[0].armEnds), 4u);
+  EXPECT_EQ(HostCount(HostElements<GW_ClosedCurveModel>(model.closedCurves)[0].samples), 50u);
 
   PointFloat origin;
   Priv_GW_GetTemplateModelInfo(ring.ref(), &model, features, nullptr, nullptr, &origin, nullptr,

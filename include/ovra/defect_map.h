@@ -19,7 +19,8 @@ OVRA_BEGIN
  * A search by edge points, which needs its option 28, also scales each side to a sum of squares of
  * 1. Contrast then does not show either, and the values are tiny: times the template's area they
  * count in its variance. It lays the template on whole pixels, so sharp edges show faintly in a
- * good part too.
+ * good part too, and at the template's own size: of a good part of 110 percent the whole outline
+ * shows, stronger than a stain. So search without scale.
  *
  * The maps of a calibrated image are calibrated too: a pixel has the real-world position of the
  * place that it shows. Under a lens or a tilted plane that holds for an unturned match. A turned

@@ -8,14 +8,26 @@
  * - Contrast may be reversed. The score tells how near the edges that were found lie, and
  *   `occlusion` how many were not found.
  * - With rotation or scale switched on, a pose just outside the ranges is dropped: leave a margin.
- *   A part that looks the same in several turns may be reported in any of them.
+ *   A part that looks the same in several turns may be reported in any of them. One that differs
+ *   from its own half turn by less than 10 percent of its edge may be reported half a turn off, at
+ *   a score of 1000: 50 of 200 were. With OVRA_GEOMETRIC_OCCLUSION and a `maximumOcclusion` of 3
+ *   only one was, but 45 were not found.
  *
  * Every curve of the template counts: mask out pieces of neighbours, or they are missed in the
- * image as occlusion, of which 10 percent pass while that mode is off. On texture and in dense
- * clutter, parts are missed and wrong poses pass 800: raise `searchFeatureCount` and look at
- * `correlationScore` too, or use an edge-point template. A fine grating, whose stripes make half a
- * million pairs of parallel lines, ends a search as out of memory; learning and the feature lists
- * keep the first 130000 or so. */
+ * image as occlusion, of which 10 percent pass while that mode is off.
+ *
+ * On texture and in dense clutter, set `searchFeatureCount` AND `requiredFeatureCount` to 25. Of
+ * 100 turned cuts of photographs 76 are then found right, instead of 29 by default and 50 with the
+ * first alone. Plain parts need the defaults: of 100 (a disc and three bars) those find 97, both at
+ * 25 find 89, and the first alone 19.
+ *
+ * Beside a grating, or others that look like the part, ask for more matches than are wanted and
+ * choose among them, since few candidates are verified for each. Of 41 parts beside a grating, 8
+ * are lost when one match is asked for, and 2 with ten.
+ *
+ * In dense clutter wrong poses pass 800: look at `correlationScore` too, or use an edge-point
+ * template. A fine grating, whose stripes make half a million pairs of parallel lines, ends a
+ * search as out of memory; learning and the feature lists keep the first 130000 or so. */
 #pragma once
 
 #include "ovra/geometric_features.h"
@@ -26,7 +38,7 @@
 typedef struct GPMAdvancedLearnOptions_struct {
   int32_t minimumRectangleSize; /* [9: 10] pixels, at least 1; of legs too */
   double minimumAspectRatio;    /* [10: 0.1] of rectangles and legs, 0.01 to 1 */
-  int32_t minimumRadius;        /* [11: 5] of circles and arcs, at least 1 */
+  int32_t minimumRadius;        /* [11: 5] of arcs, at least 1; discs count from 0.71 of it */
   int32_t minimumLineLength;    /* [12: 15] at least 1 */
   double minFeatureStrength;    /* [13: 0.5] 0 to 1 */
   int32_t maxFeatureCount;      /* [14: 25] at least 1; long lines come on top */
@@ -99,8 +111,10 @@ OVRA_API ExtendedGeometricMatchRecord* ovraMatchGeometricPattern2(
 OVRA_API QBX_FeatureData* ovraGetGeometricTemplateFeatureInfo(const GRImage_struct* templateImage,
                                                               int32_t* count);
 /* The features of the given FeatureReportType_enum types, or with none of all, best first. NULL
- * with a count of 0 is no failure when there are none. There are none unless the types include one
- * that is not made of lines alone. */
+ * with a count of 0 is no failure when there are none. The curves decide: straight ones have none,
+ * and one with a clear corner has all that are asked for. Corners, and what is made of lines, need
+ * a curve of at least 60 points, so give a polygon points along its sides. Hundreds of scattered
+ * points, whose lines all cross, end as out of memory. */
 OVRA_API QBX_FeatureData* ovraGetGeometricFeaturesFromCurves(const ExtractedCurve_struct* curves,
                                                              uint32_t curveCount,
                                                              const int32_t* types,

@@ -6,11 +6,37 @@
  *
  * Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
  *
- * By default one pose in ten ends some pixels or degrees off; in search mode 0 few do. With scale,
- * or under a calibration that is not linear, it is two to four in ten, most of all for large parts
- * whose scale lies midway between two steps of 10 percent. Search mode 0 with a `duplicateDistance`
- * of 0 and a `duplicateOverlap` of -1 halves that: all candidates are then refined before one is
- * chosen. A hidden end of a part may leave its position a pixel off.
+ * For the exact pose of a part that is neither hidden nor scaled, begin with ovraMatchPattern4
+ * (ovra/pattern_match.h) and its options 103 = 1 and 104 = 100. Of 2,000 poses of ten plain parts
+ * it leaves 0.1 % more than a pixel or a degree off, feature templates with subpixel curves 1.2 %,
+ * and edge points 41 %.
+ *
+ * The defaults for edge points are made for speed. TO FIND EVERY PART, SET THESE FIVE:
+ *
+ *   searchMode 0, duplicateDistance 0, duplicateOverlap -1, candidateFactor 10, resultFactor 10
+ *
+ * As a list they are {22, 0}, {15, 0}, {18, -1}, {23, 10}, {24, 10}. Give it to
+ * ovraMatchGeometricPattern5, or store it with the template for the other searches by
+ * ovraSetAdvancedGeometricPatternOptions. Of 4,000 poses of 40 plain parts, each alone on a plain
+ * ground:
+ *
+ *                                         not found      over 1 off   over 2 off   time
+ *   defaults                              0.9 %          a third                   1
+ *   the five                              none           22 %         5 %          2 to 3
+ *   the five, `subsamplingFactor` 1       none           12 %         2 %          5 to 10
+ *   80 to 120 percent, defaults           2 %            40 %
+ *   80 to 120 percent, the five           none           23 %
+ *
+ * "Off" is in pixels or degrees. Of one plate the defaults miss 13 %. With scale, a
+ * `subsamplingFactor` of 1 is no more exact: leave it at 0. Keep the two factors with the other
+ * three, or repeats of the strongest part fill the lists as soon as several are wanted. When more
+ * matches are asked for than there are parts, a part may come again, turned and with a lower score.
+ *
+ * A hidden end of a part may leave its position a pixel off.
+ *
+ * Under a calibration that is not linear, learn from the picture that ovraCorrectCalibratedImage
+ * gives, since the search runs in it. At tilts of 10 and 20 degrees such a template ends 0.1 to 0.3
+ * pixel off, and one cut from the slanted picture 0.4 to 0.6.
  *
  * Every edge in a template's image is learnt, also those of neighbouring parts: mask them.
  *
@@ -24,7 +50,9 @@
 typedef struct GHTAdvancedLearnOptions_struct {
   double minimumScale, maximumScale; /* percent, 10 to 1000, learnt in steps of 10; default 100 */
   double minimumAngle, maximumAngle; /* -360 to 360; default 0 and 360 */
-  uint32_t subsamplingFactor; /* at which a search starts, made a power of two; default 0: chosen */
+  /* A search starts at 1 / this of the size, made a power of two. 1 is the surest; with 0, the
+   * default, it is chosen, and may be 4 or more. */
+  uint32_t subsamplingFactor;
 } GHTAdvancedLearnOptions_struct;
 
 typedef enum GeometricMatchMode_enum {
