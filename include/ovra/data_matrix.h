@@ -1,10 +1,15 @@
-/* Finds and reads one Data Matrix symbol, ECC 200 or of the older levels, at any angle.
+/* Finds and reads one Data Matrix symbol, ECC 200 or of the older levels, however it is turned. Of
+ * small symbols that the camera sees tilted by 20 degrees nine in ten are read, and by 25 two in
+ * ten; with a `skewDegrees` of 30 nearly all are, up to 30 degrees. But more shapes then use up the
+ * search's iterations, so that from 32 x 32 modules on one in ten flat symbols is missed. One of n
+ * modules a side is lost once opposite sides differ in length by some 4/n.
  *
  * Horizontal scan lines look for a straight edge, from which the other three sides are sought; each
  * quadrilateral with right angles whose border looks like a finder pattern is sampled as
  * ovra/code_sampling.h describes, and decoded. U8, I16, RGB32, HSL32 and RGB-U64 images are read.
  * To find no symbol is no failure. Other edges use up the search's iterations, so that even a clean
- * symbol can be missed on a whole part: give a region, or OVRA_DATA_MATRIX_LINE_SEARCH.
+ * symbol can be missed on a whole part: give a region, or OVRA_DATA_MATRIX_LINE_SEARCH. A long
+ * rectangle needs that search if its long side lies 20 to 35 degrees off the horizontal.
  *
  * Among so many trials a ruined symbol can be corrected to other data by luck: some 1 in 3,000 of
  * those up to 18 x 18 that are damaged beyond their capacity. Most such results have a wrong size,
@@ -79,8 +84,9 @@ typedef enum DataMatrixGradingMode {
   OVRA_DATA_MATRIX_PREPARE_GRADING = 1 /* leaves on the image what ovra/code_grading.h needs */
 } DataMatrixGradingMode;
 
-/* Options that were automatic tell what read the symbol. Without a symbol the other fields but
- * `iterations` are 0. */
+/* Options that were automatic tell what read the symbol. Without a symbol `ecc`, `polarity`,
+ * `cellFill` and the sampling settings stay as given, -2 if automatic, and so does `aspectRatio`;
+ * the other fields but `iterations` are 0. */
 typedef struct DataMatrixReport_struct {
   uint32_t found;
   uint32_t binaryData; /* the data are not plain text */

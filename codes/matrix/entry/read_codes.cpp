@@ -83,14 +83,13 @@ bool IsRepeated(const Code2DReadResult& result, const Code2DReadResults& earlier
 
 // What a level has found is blacked out, in a copy, so that the finer ones do not find it again.
 Code2DReadResults ReadPyramid(GreyView image, const Code2DReadOptions& options,
-                              const Code2DReader& reader) {
+                              decltype(Code2DReader::readAtLevel) readAtLevel) {
   Code2DReadResults results;
   GreyPicture painted;
   for (int level = kCoarsestLevel; level >= 0; --level) {
     const int step = 1 << level;
-    Code2DReadResults found = level > 0
-                                  ? reader.readAtLevel(SubsampleImage(image, step), level, options)
-                                  : reader.readAtLevel(image, level, options);
+    Code2DReadResults found = level > 0 ? readAtLevel(SubsampleImage(image, step), level, options)
+                                        : readAtLevel(image, level, options);
     for (Code2DReadResult& result : found) {
       for (Quadrilateral* outline : {&result.corners, &result.extent}) {
         for (Point_struct& corner : *outline) corner = {corner.x * step, corner.y * step};
@@ -119,7 +118,9 @@ Code2DReadResults Read2DCodesImpl(const GRImage_struct* image, const ROI_struct*
   if (area.masked) crop = masked = Masked(crop, area.bounds, roi, options.polarity);
   if (crop.width < kSmallestSide || crop.height < kSmallestSide) return {};
 
-  Code2DReadResults results = ReadPyramid(crop, options, reader);
+  Code2DReadResults results = ReadPyramid(crop, options, reader.readAtLevel);
+  if (results.empty() && reader.readHiddenAtLevel)
+    results = ReadPyramid(crop, options, reader.readHiddenAtLevel);
   for (Code2DReadResult& result : results) {
     for (Point_struct& corner : result.corners) {
       corner = {corner.x + area.bounds.left, corner.y + area.bounds.top};

@@ -37,6 +37,8 @@ struct Code2DReader {
   // pixels: at most one unless ReadsAll(options). Whatever the image shows is no failure.
   Code2DReadResults (*readAtLevel)(GreyView image, int level, const Code2DReadOptions& options);
   bool hasWholeImagePasses;
+  // The same with more effort, for images in which no level shows a symbol; may be null.
+  Code2DReadResults (*readHiddenAtLevel)(GreyView, int, const Code2DReadOptions&) = nullptr;
 };
 
 // Throws for an image that is empty or not U8, and for bad options or a bad region. `roi` may be

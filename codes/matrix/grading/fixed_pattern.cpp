@@ -69,11 +69,16 @@ class FixedPattern {
     uint32_t worst = kBestGrade;
     for (int top = 0; top < size_.rows; top += regionHeight_) {
       for (int left = 0; left < size_.cols; left += regionWidth_) {
-        // Beside a track lies the quiet zone or the solid side of the next region.
+        // Beside a track lies the quiet zone or the solid side of the next region. Both are
+        // measured for a module beyond the track's upper right end, unless the side ends there.
         const int right = left + regionWidth_;
-        const Segment above = Across(top, left + 1, regionWidth_ + 1, [&](int) { return top > 0; });
-        const Segment beside =
-            Down(top, right + 1, regionHeight_ + 1, [&](int) { return right < size_.cols; });
+        const bool isSolidAbove = top > 0, isSolidBeside = right < size_.cols;
+        const int moreAbove = isSolidAbove && !isSolidBeside ? 0 : 1;
+        const int moreBeside = isSolidBeside && !isSolidAbove ? 0 : 1;
+        const Segment above =
+            Across(top, left + 1, regionWidth_ + moreAbove, [&](int) { return isSolidAbove; });
+        const Segment beside = Down(top + 1 - moreBeside, right + 1, regionHeight_ + moreBeside,
+                                    [&](int) { return isSolidBeside; });
         const Segment upper =
             Across(top + 1, left + 1, regionWidth_, [](int i) { return i % 2 == 0; });
         const Segment side = Down(top + 1, right, regionHeight_, [](int i) { return i % 2 == 1; });

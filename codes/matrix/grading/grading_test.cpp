@@ -184,23 +184,26 @@ TEST(FixedPattern, GradesDamageByItsPlaces) {
     std::vector<Point_struct> cells;
     int level;
     uint32_t grade;
+    int rows = 26, columns = 26;
   };
-  const SymbolModules modules = FillDataMatrix(26, 26).modules;
   for (const Case& c : {Case{"two gaps four apart", {{1, 5}, {1, 9}}, 200, 3},
                         Case{"two gaps three apart", {{1, 5}, {1, 8}}, 200, 0},
                         Case{"three gaps in a row", {{4, 26}, {5, 26}, {6, 26}}, 200, 2},
                         Case{"four gaps in a row", {{4, 26}, {5, 26}, {6, 26}, {7, 26}}, 200, 0},
                         Case{"a pale finder module", {{1, 5}}, 95, 3},
                         Case{"three of five clock modules", {{5, 1}, {7, 1}, {9, 1}}, 65, 2},
-                        Case{"two spots above the clock", {{5, 0}, {15, 0}}, 0, 1}}) {
+                        Case{"two spots above the clock", {{5, 0}, {15, 0}}, 0, 1},
+                        Case{"a short inner side", {}, 0, 4, 8, 32},
+                        Case{"a gap in the upper inner side", {{17, 9}}, 200, 3, 32, 32},
+                        Case{"a gap in the right inner side", {{25, 16}}, 200, 3, 32, 32}}) {
+    const SymbolModules modules = FillDataMatrix(c.rows, c.columns).modules;
     LevelGrid cells;
-    cells.Load(GeneratedImage<PixelU8>(28, 28, [&](int x, int y) {
-      return x % 27 > 0 && y % 27 > 0 && modules.at(y - 1, x - 1) ? 0 : 200;
+    cells.Load(GeneratedImage<PixelU8>(c.columns + 2, c.rows + 2, [&](int x, int y) {
+      return x % (c.columns + 1) > 0 && y % (c.rows + 1) > 0 && modules.at(y - 1, x - 1) ? 0 : 200;
     }));
     for (const auto [x, y] : c.cells) cells.at(y, x) = uint16_t(c.level);
-    EXPECT_EQ(
-        GradeFixedPatternDamage(cells, *FindDataMatrixSize(26, 26), {100, 100, 100}, false).grade,
-        c.grade)
+    const DataMatrixSymbolGeometry& size = *FindDataMatrixSize(c.rows, c.columns);
+    EXPECT_EQ(GradeFixedPatternDamage(cells, size, {100, 100, 100}, false).grade, c.grade)
         << c.name;
   }
 }

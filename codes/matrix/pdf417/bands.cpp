@@ -193,4 +193,15 @@ std::vector<PDF417Band> FindBands(const EdgeMap& edges) {
   return bands;
 }
 
+void RemoveBand(EdgeMap& edges, const PDF417Band& band) {
+  const double binsPerPixel = kDistanceBins / edges.diagonal, angle = ToRadians(band.angle);
+  const double across = binsPerPixel * std::cos(angle), down = binsPerPixel * std::sin(angle);
+  const auto isInside = [&](EdgePixel pixel) {
+    const double bin = across * pixel.x + down * pixel.y + kDistanceBins / 2;
+    return bin >= band.firstBin && bin <= band.lastBin + 1;
+  };
+  for (int turn = -kSpread; turn <= kSpread; ++turn)
+    std::erase_if(edges.pixels[(band.angle + turn + kAngles) % kAngles], isInside);
+}
+
 }  // namespace pdf417

@@ -38,5 +38,7 @@ struct PDF417Band {
   int firstBin, lastBin, angle;
 };
 std::vector<PDF417Band> FindBands(const EdgeMap& edges);
+// Takes the bars of a band out of the map.
+void RemoveBand(EdgeMap& edges, const PDF417Band& band);
 
 }  // namespace pdf417

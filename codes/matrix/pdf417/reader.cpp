@@ -32,6 +32,20 @@ std::optional<Code2DReadResult> ReadCandidate(const PDF417Candidate& candidate, 
       erasures,           symbol->rows, symbol->columns, extent};
 }
 
+Code2DReadResults ReadBands(const EdgeMap& edges, std::span<const PDF417Band> bands, GreyView image,
+                            const Code2DReadOptions& options) {
+  Code2DReadResults results;
+  for (const PDF417Band& band : bands) {
+    for (const PDF417Candidate& candidate : ExamineBand(edges, band)) {
+      auto result = ReadCandidate(candidate, image);
+      if (!result) continue;
+      results.push_back(std::move(*result));
+      if (!ReadsAll(options)) return results;
+    }
+  }
+  return results;
+}
+
 }  // namespace
 }  // namespace pdf417
 
@@ -39,14 +53,20 @@ Code2DReadResults ReadPDF417AtLevel(GreyView image, int /*level*/,
                                     const Code2DReadOptions& options) {
   using namespace pdf417;
   const EdgeMap edges(image);
+  return ReadBands(edges, FindBands(edges), image, options);
+}
+
+Code2DReadResults ReadHiddenPDF417AtLevel(GreyView image, int /*level*/,
+                                          const Code2DReadOptions& options) {
+  using namespace pdf417;
+  constexpr int kLooks = 2;  // without the bars of one code, another's may still stand out
+  EdgeMap edges(image);
+  std::vector<PDF417Band> bands = FindBands(edges);
   Code2DReadResults results;
-  for (const PDF417Band& band : FindBands(edges)) {
-    for (const PDF417Candidate& candidate : ExamineBand(edges, band)) {
-      auto result = ReadCandidate(candidate, image);
-      if (!result) continue;
-      results.push_back(std::move(*result));
-      if (!ReadsAll(options)) return results;
-    }
+  for (int look = 0; look < kLooks && results.empty() && !bands.empty(); ++look) {
+    for (const PDF417Band& band : bands) RemoveBand(edges, band);
+    bands = FindBands(edges);
+    results = ReadBands(edges, bands, image, options);
   }
   return results;
 }

@@ -76,6 +76,20 @@ TEST(PDF417Reader, ReadsSeveralSymbolsOnceEach) {
   EXPECT_EQ(all, (Texts{"lower", "upper"}));
 }
 
+TEST(PDF417Reader, FindsASymbolThatBarcodesOutshine) {
+  const TestImage image = GeneratedImage<PixelU8>(1000, 480, [](int, int) { return 215; });
+  SymbolScene scene = Scene(0);
+  scene.offset = {0, 120};
+  PaintSymbol(image, EncodeSymbol({BARCODE_PDF417, "beneath", 2, 3}), scene);
+  scene.rowHeight = 50;
+  for (const double x : {-245, 245}) {
+    scene.offset = {x, -120};
+    PaintSymbol(image, EncodeSymbol({BARCODE_CODE128, "PARTS-LEFT"}), scene);
+  }
+  BlurAndAddNoise(image, {});
+  EXPECT_EQ(PDF417Read(image).texts(), Texts{"beneath"});
+}
+
 TEST(PDF417Reader, TellsTwoHalvesOfASymbolFromTwoEqualSymbols) {
   const SymbolModules whole = EncodeSymbol({BARCODE_PDF417, "twice", 5, 3});
   SymbolModules cut = whole;

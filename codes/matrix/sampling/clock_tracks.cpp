@@ -23,7 +23,8 @@ bool FollowTrack(EdgeSearch& search, const GRImage_struct* work, PointFloat star
   }
   while (edges.size() > expected)
     edges.erase(std::ranges::min_element(edges, {}, &EdgeRecord::strength));
-  for (size_t i = 0; i < expected; ++i) boundaries[i + 1] = int(edges[i].position);
+  // An edge between two pixels lies half a pixel before the centre of the second.
+  for (size_t i = 0; i < expected; ++i) boundaries[i + 1] = int(std::ceil(edges[i].position));
   return true;
 }
 

@@ -1,4 +1,5 @@
 #include "codes/matrix/sampling/classification.h"
+#include "codes/matrix/sampling/clock_tracks.h"
 #include "codes/matrix/sampling/module_counts.h"
 #include "codes/matrix/sampling/trials.h"
 #include "gauging/edgesearch/code_search.h"
@@ -49,6 +50,19 @@ TEST(CellSampler, MediansOfUnevenCellsAgreeWithSorting) {
     std::ranges::sort(all);
     EXPECT_EQ(cells.level(row, column), all[(all.size() - 1 - (all.size() > 1)) / 2]);
   });
+}
+
+TEST(ClockTracks, PutTheBordersOfEvenModulesBetweenTheirPixels) {
+  for (const int size : {4, 5, 7}) {
+    const TestImage upright = GeneratedImage<PixelU8>(20 * size, 12 * size, [=](int x, int y) {
+      return (x / size + y / size) % 2 == 0 ? 20 : 235;
+    });
+    const auto measured = FindClockTrackEdges(upright, /*contrast=*/200, size, 12, 20);
+    ASSERT_TRUE(measured);
+    const CellBoundaries even = CellBoundaries::Uniform(12, 20, size);
+    EXPECT_EQ(measured->rows, even.rows) << size;
+    EXPECT_EQ(measured->columns, even.columns) << size;
+  }
 }
 
 TEST(Classification, MarksLevelsNearTheThresholdAsDoubtful) {

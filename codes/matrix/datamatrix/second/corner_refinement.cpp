@@ -2,28 +2,33 @@
 #include "geometry/lines/lines.h"
 
 std::optional<SymbolCorners> RefineSymbolCorners(const DataMatrixReadState& state,
-                                                 const SymbolCorners& corners,
+                                                 const SymbolCorners& corners, int32_t polarity,
                                                  uint32_t minThreshold) {
   constexpr float kLead = 7;
+  constexpr float kSlender = 3.25f;  // 8 x 32 modules, unlike all other rectangles
   // The searches run into the symbol.
-  EdgeSearch search = MakeCodeEdgeSearch(
-      state.image->type, LeavingEdgePolarity(1 - state.symbol.polarity), 1, float(minThreshold));
+  EdgeSearch search = MakeCodeEdgeSearch(state.image->type, LeavingEdgePolarity(1 - polarity), 1,
+                                         float(minThreshold));
 
   std::array<LineFloat, 4> sides;  // from each corner to the next
   for (int i = 0; i < 4; ++i) {
     const PointFloat corner = corners[i], next = corners[(i + 1) % 4], last = corners[(i + 3) % 4];
-    const auto quarter =
-        Saturate<uint32_t>(std::max(SegmentLength(corner, next), SegmentLength(corner, last)) / 4);
-    search.width = quarter | 1;
-    const auto pointOnSide = [&](PointFloat along, PointFloat inwards) {
+    const float nextLength = SegmentLength(corner, next), lastLength = SegmentLength(corner, last);
+    const float longer = std::max(nextLength, lastLength);
+    const auto pointOnSide = [&](float length, PointFloat along, PointFloat inwards) {
+      // An eighth of the longer side would be the middle of a slender symbol's shorter ones, where
+      // the points from both their ends fall together.
+      const bool usesOwnLength = longer > kSlender * length;
+      const auto quarter = Saturate<uint32_t>((usesOwnLength ? length : longer) / 4);
+      search.width = quarter | 1;
       const PointFloat start = corner - kLead * inwards + float(quarter / 2) * along;
       if (!IsWellInside(start, state.image)) return corner;
       const auto& edges = FindEdgesAlong(search, state.image, start, inwards, 2 * kLead);
       return edges.empty() ? corner : edges.front().point;
     };
     const PointFloat toNext = UnitDirection(corner, next), toLast = UnitDirection(corner, last);
-    sides[i].start = pointOnSide(toNext, toLast);
-    sides[(i + 3) % 4].end = pointOnSide(toLast, toNext);
+    sides[i].start = pointOnSide(nextLength, toNext, toLast);
+    sides[(i + 3) % 4].end = pointOnSide(lastLength, toLast, toNext);
   }
 
   SymbolCorners refined;

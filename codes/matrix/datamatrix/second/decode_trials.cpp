@@ -8,7 +8,7 @@
 
 namespace {
 
-// Whether some symbol has the state's size and level.
+// Whether some symbol has this size and level.
 bool CanBeDecoded(const GradedSymbol& symbol) {
   return FindDataMatrixSize(symbol.rows, symbol.columns)
              ? symbol.ecc == 200 || symbol.ecc == OVRA_CODE_AUTO
@@ -31,33 +31,35 @@ constexpr double kMostLuck = 4e-6;
 // Decodes modules as they were sampled, and as their mirror images.
 class ModuleDecoder {
  public:
-  explicit ModuleDecoder(DataMatrixReadState& state)
-      : state_(state), size_(FindDataMatrixSize(state.symbol.rows, state.symbol.columns)) {}
+  ModuleDecoder(DataMatrixAttempt& attempt, bool keepsGS1)
+      : attempt_(attempt),
+        keepsGS1_(keepsGS1),
+        size_(FindDataMatrixSize(attempt.symbol.rows, attempt.symbol.columns)) {}
 
   // Returns the errors that were corrected.
   std::optional<uint32_t> DecodeDataMatrixCellImage(const ModuleGrid& modules) {
     using enum Reflection;
     const auto decodes = [&](Reflection reflection) { return Decode(modules, reflection); };
     const bool decoded =
-        (state_.mirror != 1 && decodes(kNone)) ||
-        (state_.mirror != 0 &&
+        (attempt_.mirror != 1 && decodes(kNone)) ||
+        (attempt_.mirror != 0 &&
          (modules.rows == modules.columns ? decodes(kDiagonal)
                                           : decodes(kUpsideDown) || decodes(kLeftToRight)));
     if (!decoded) return {};
     return std::max(content_->correctedBits, content_->erasuresCorrected);
   }
 
-  // Makes the last decode the state's result.
+  // Makes the last decode the attempt's.
   void Keep() {
-    GradedSymbol& symbol = state_.symbol;
+    GradedSymbol& symbol = attempt_.symbol;
     symbol.ecc = content_->ecc;
     symbol.errorCount = content_->correctedCodewords;
     symbol.erasureCount = content_->erasuresCorrected;
     symbol.onModuleCount = int(std::ranges::count(on_.values, kModuleOn));
     symbol.reflection = reflection_;
-    state_.mirror = reflection_ != Reflection::kNone;
-    state_.binaryData = content_->binaryData;
-    state_.data = std::move(content_->text);
+    attempt_.mirror = reflection_ != Reflection::kNone;
+    attempt_.binaryData = content_->binaryData;
+    attempt_.data = std::move(content_->text);
   }
 
  private:
@@ -70,18 +72,18 @@ class ModuleDecoder {
     for (uint8_t& module : on_.values) module &= kModuleOn;
     for (uint8_t& module : doubtful_) module &= kModuleDoubtful;
 
-    content_ = size_ ? DecodeDataMatrixECC200(*size_, on_.values, doubtful_,
-                                              state_.IsOn(OVRA_DATA_MATRIX_GS1))
+    content_ = size_ ? DecodeDataMatrixECC200(*size_, on_.values, doubtful_, keepsGS1_)
                      : DecodeDataMatrixECC000140(on_.rows, on_.values, RequestedLevel());
     return content_ && (!size_ || ChanceOfLuck(*size_, *content_) <= kMostLuck);
   }
 
   int RequestedLevel() const {
-    const int ecc = state_.symbol.ecc;
+    const int ecc = attempt_.symbol.ecc;
     return ecc == 0 || ecc == 50 || ecc == 80 || ecc == 100 || ecc == 140 ? ecc : kDetectECCLevel;
   }
 
-  DataMatrixReadState& state_;
+  DataMatrixAttempt& attempt_;
+  bool keepsGS1_;
   const DataMatrixSymbolGeometry* size_;  // null below ECC 200
   ModuleGrid on_;
   std::vector<uint8_t> doubtful_;
@@ -90,16 +92,17 @@ class ModuleDecoder {
 };
 
 // Turns the corners of a symbol whose size was given; false when its border is not good enough.
-bool TurnUpright(DataMatrixReadState& state, int moduleSize) {
-  GradedSymbol& symbol = state.symbol;
-  FinderScore best = SampleSymbolOfKnownSize(state, {symbol.rows, symbol.columns}, moduleSize);
+bool TurnUpright(DataMatrixReadState& state, DataMatrixAttempt& attempt, int moduleSize) {
+  GradedSymbol& symbol = attempt.symbol;
+  FinderScore best =
+      SampleSymbolOfKnownSize(state, attempt, {symbol.rows, symbol.columns}, moduleSize);
   if (!state.square) {
     const FinderScore standing =
-        SampleSymbolOfKnownSize(state, {symbol.columns, symbol.rows}, moduleSize);
+        SampleSymbolOfKnownSize(state, attempt, {symbol.columns, symbol.rows}, moduleSize);
     if (standing.percent > best.percent) best = standing;
   }
   if (best.percent < state.given.minBorderIntegrity) return false;
-  state.borderScore = best.percent;
+  attempt.borderScore = best.percent;
   RotateSymbolCorners(symbol.corners, best.quarterTurns);
   return true;
 }
@@ -112,52 +115,60 @@ std::vector<double> Spacings(const std::vector<int>& boundaries, int moduleSize)
   return spacings;
 }
 
-void KeepSampling(DataMatrixReadState& state, const BestSampling& best) {
-  GradedSymbol& symbol = state.symbol;
+void KeepSampling(DataMatrixReadState& state, DataMatrixAttempt& attempt,
+                  const BestSampling& best) {
+  GradedSymbol& symbol = attempt.symbol;
   const int moduleSize = best.options.cellSampleSize;
-  state.found = true;
-  state.sampling = best.options;
-  state.correctedBits = best.errors;
+  attempt.sampling = best.options;
+  attempt.correctedBits = best.errors;
   if (best.measured) {
     symbol.rowSpacings = Spacings(best.measured->rows, moduleSize);
     symbol.columnSpacings = Spacings(best.measured->columns, moduleSize);
   }
   if (state.search.cellSampleSize == OVRA_CODE_AUTO) {
-    state.borderScore =
-        SampleSymbolOfKnownSize(state, {symbol.rows, symbol.columns}, moduleSize).percent;
+    attempt.borderScore =
+        SampleSymbolOfKnownSize(state, attempt, {symbol.rows, symbol.columns}, moduleSize).percent;
   }
-  state.ComputeSymbolAxes();
+  attempt.ComputeSymbolAxes();
 }
 
 }  // namespace
 
-void SampleAndDecodeDataMatrix(DataMatrixReadState& state, const SymbolCorners& corners) {
+void SampleAndDecodeDataMatrix(DataMatrixReadState& state, const SymbolCorners& corners,
+                               int32_t polarity, uint32_t edgeStrength) {
   ++state.attempts;
-  GradedSymbol& symbol = state.symbol;
+  DataMatrixAttempt attempt(state.given, state.search);
+  attempt.minEdgeStrength = edgeStrength;
+  GradedSymbol& symbol = attempt.symbol;
   symbol.corners = corners;
+  symbol.polarity = polarity;
   if (state.search.rotationMode > 1)
     RotateSymbolCorners(symbol.corners, int(state.search.rotationMode) - 1);
 
-  const int moduleSize = state.sampling.cellSampleSize > 0 ? state.sampling.cellSampleSize : 7;
+  const int moduleSize = attempt.sampling.cellSampleSize > 0 ? attempt.sampling.cellSampleSize : 7;
   const bool promising =
-      state.IsSizeGiven() ? CanBeDecoded(symbol) && TurnUpright(state, moduleSize)
-                          : SampleSymbolWithSizeSearch(state, moduleSize) && CanBeDecoded(symbol);
+      state.IsSizeGiven()
+          ? CanBeDecoded(symbol) && TurnUpright(state, attempt, moduleSize)
+          : SampleSymbolWithSizeSearch(state, attempt, moduleSize) && CanBeDecoded(symbol);
   if (!promising) return;
 
-  ModuleDecoder decoder(state);
+  ModuleDecoder decoder(attempt, state.IsOn(OVRA_DATA_MATRIX_GS1));
   const SamplingTask task{.image = state.image,
                           .corners = symbol.corners,
                           .rows = symbol.rows,
                           .columns = symbol.columns,
                           .polarity = symbol.polarity,
                           .finderModules = symbol.rows + symbol.columns - 1,
-                          .options = state.sampling,
-                          .dataMatrixContrast = state.minEdgeStrength,
+                          .options = attempt.sampling,
+                          .dataMatrixContrast = edgeStrength,
                           .sharpen = state.IsOn(OVRA_DATA_MATRIX_SHARPEN),
                           .stopAtFirstDecode = state.IsOn(OVRA_DATA_MATRIX_FIRST_DECODE)};
   const std::optional<BestSampling> best = RunSamplingTrials(
       task, state.images,
       [&](const ModuleGrid& modules) { return decoder.DecodeDataMatrixCellImage(modules); },
       [&] { decoder.Keep(); });
-  if (best) KeepSampling(state, *best);
+  if (!best) return;
+  KeepSampling(state, attempt, *best);
+  state.found = true;
+  state.result = std::move(attempt);
 }

@@ -32,7 +32,7 @@ std::optional<int32_t> MeasureLegPairContrast(const DataMatrixReadState& state,
 double PercentOfLarger(double a, double b) { return 100 * std::min(a, b) / std::max(a, b); }
 
 double LeastLengthScore(const DataMatrixReadState& state) {
-  const double usual = state.square ? 50 : 30, aspect = PercentOfLarger(state.aspectRatio, 1);
+  const double usual = state.square ? 50 : 30, aspect = PercentOfLarger(state.given.aspectRatio, 1);
   return aspect > 0 && aspect < usual ? std::trunc(aspect) : usual;
 }
 
@@ -86,7 +86,7 @@ class PairVerifier {
 
   void Verify() {
     if (!ProbeCorner()) return;
-    search_.polarity = LeavingEdgePolarity(state_.symbol.polarity);
+    search_.polarity = LeavingEdgePolarity(polarity_);
     search_.width = Saturate<uint32_t>(longer_ / 4) | 1;
     const std::vector<EdgeRecord> endsOfB = FindLegEnds(pair_.b, pair_.a);
     for (const EdgeRecord& endA : FindLegEnds(pair_.a, pair_.b)) {
@@ -97,7 +97,7 @@ class PairVerifier {
   }
 
  private:
-  // Settles the polarity by the first edge on the way into the corner.
+  // Settles the polarity and the contrast by the first edge on the way into the corner.
   bool ProbeCorner() {
     const PointFloat bisector = MidpointF32(pair_.a.direction, pair_.b.direction);
     const PointFloat start = pair_.corner - 5 * bisector;
@@ -106,11 +106,9 @@ class PairVerifier {
         search_.edges.empty() ? FindEdgesAlong(search_, state_.image, start, bisector, longer_ / 10)
                               : OrderFoundEdges(search_);
     if (edges.empty()) return false;
-    state_.minEdgeStrength = WholeStrength(edges.front());
-    state_.symbol.polarity =
-        edges.front().rising ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
-    return state_.given.polarity == OVRA_CODE_AUTO ||
-           state_.given.polarity == state_.symbol.polarity;
+    contrast_ = WholeStrength(edges.front());
+    polarity_ = edges.front().rising ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
+    return state_.given.polarity == OVRA_CODE_AUTO || state_.given.polarity == polarity_;
   }
 
   std::vector<EdgeRecord> StrongestFirst(PointFloat start, PointFloat direction, float length) {
@@ -143,7 +141,7 @@ class PairVerifier {
     if (edges.empty() || !IsWellInside(start + leg.length / 2 * leg.direction, state_.image)) {
       EdgeRecord& guess = edges.emplace_back();
       guess.point = end + longer_ / 2 * other.direction;
-      guess.strength = state_.minEdgeStrength;
+      guess.strength = contrast_;
     }
     return edges;
   }
@@ -161,9 +159,9 @@ class PairVerifier {
         if (!state_.IsRightAngle(angle) || !IsFinitePoint(far)) continue;
         triesLeft -= TryCorners(Ordered({pair_.corner, endA.point, far, endB.point}));
         if (!state_.found) continue;
-        state_.minEdgeStrength =
-            std::min({state_.minEdgeStrength, WholeStrength(endA), WholeStrength(endB),
-                      WholeStrength(sideA), WholeStrength(sideB)});
+        state_.result.minEdgeStrength =
+            std::min({contrast_, WholeStrength(endA), WholeStrength(endB), WholeStrength(sideA),
+                      WholeStrength(sideB)});
       }
     }
   }
@@ -172,14 +170,14 @@ class PairVerifier {
   bool TryCorners(const SymbolCorners& corners) {
     std::optional<SymbolCorners> refined;
     if (state_.IsOn(OVRA_DATA_MATRIX_REFINE_CORNERS)) {
-      refined = RefineSymbolCorners(state_, corners, threshold_);
+      refined = RefineSymbolCorners(state_, corners, polarity_, threshold_);
       for (int i = 0; i < 4 && !refined; ++i) {
         const LineFloat next{corners[i], corners[(i + 1) % 4]},
             last{corners[i], corners[(i + 3) % 4]};
         if (!state_.IsRightAngle(IntersectLines(next, last).angle)) return false;
       }
     }
-    SampleAndDecodeDataMatrix(state_, refined.value_or(corners));
+    SampleAndDecodeDataMatrix(state_, refined.value_or(corners), polarity_, contrast_);
     return true;
   }
 
@@ -188,6 +186,8 @@ class PairVerifier {
   float longer_, inset_;
   uint32_t threshold_;
   EdgeSearch search_;
+  int32_t polarity_ = 0;
+  uint32_t contrast_ = 0;
 };
 
 }  // namespace
@@ -204,5 +204,4 @@ void LocateAtLinePairs(DataMatrixReadState& state, std::span<const DetectedLine>
   for (const LinePairCandidate& pair : pairs) {
     if (state.MayGoOn()) PairVerifier(state, pair).Verify();
   }
-  if (!state.found) state.symbol.polarity = state.given.polarity;
 }

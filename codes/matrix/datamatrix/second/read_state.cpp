@@ -43,6 +43,25 @@ void SetDataMatrixSizeLimits(DataMatrixReadState& state,
 
 }  // namespace
 
+DataMatrixAttempt::DataMatrixAttempt(const DataMatrixSymbolOptions_struct& options,
+                                     const DataMatrixSearchSettings_struct& search)
+    : sampling{search.cellSampleSize, search.demodulationMode, search.cellFilterMode},
+      mirror(options.mirror),
+      cellFill(options.cellFill),
+      aspectRatio(options.aspectRatio) {
+  symbol.rows = Saturate<int>(options.rows);
+  symbol.columns = Saturate<int>(options.columns);
+  symbol.ecc = options.ecc;
+  symbol.polarity = options.polarity;
+}
+
+void DataMatrixAttempt::ComputeSymbolAxes() {
+  if (symbol.rows == 0 || symbol.columns == 0) return;
+  const auto [width, height] = symbol.Extents();
+  const float across = width * float(symbol.rows), down = height * float(symbol.columns);
+  aspectRatio = down == 0 ? 1 : across / down;
+}
+
 DataMatrixReadState::DataMatrixReadState(const GRImage_struct* source, const ROI_struct* region,
                                          const DataMatrixRequest& request)
     : image(source),
@@ -52,29 +71,15 @@ DataMatrixReadState::DataMatrixReadState(const GRImage_struct* source, const ROI
       square(IsSizeGiven() ? given.rows == given.columns : !given.rectangle),
       skewDegrees(std::max(float(search.skewDegrees), 3.f)),
       images(source),
-      sampling{search.cellSampleSize, search.demodulationMode, search.cellFilterMode},
-      mirror(given.mirror),
-      cellFill(given.cellFill),
-      aspectRatio(given.aspectRatio) {
+      result(given, search) {
   CheckSymbolOptions(given);
   SetDataMatrixSizeLimits(*this, request.sizeLimits ? *request.sizeLimits : kDefaultSizeLimits);
   ThrowUnless(search.rotationMode <= 4, kCode2dBadRotationMode);
   ThrowUnless(search.maxIterations > 0, kDataMatrixBadIterations);
-  sampling.Check();
+  result.sampling.Check();
   ThrowUnless(request.gradingMode <= OVRA_DATA_MATRIX_PREPARE_GRADING, kDataMatrixBadGradingMode);
 
-  symbol.rows = Saturate<int>(given.rows);
-  symbol.columns = Saturate<int>(given.columns);
-  symbol.ecc = given.ecc;
-  symbol.polarity = given.polarity;
   for (const auto& [id, value] : request.advancedOptions) {
     if (id < advanced.size()) advanced[id] = value > 0;
   }
-}
-
-void DataMatrixReadState::ComputeSymbolAxes() {
-  if (symbol.rows == 0 || symbol.columns == 0) return;
-  const auto [width, height] = symbol.Extents();
-  const float across = width * float(symbol.rows), down = height * float(symbol.columns);
-  aspectRatio = down == 0 ? 1 : across / down;
 }

@@ -1,4 +1,4 @@
-// The options, the working values and the results of one read of a Data Matrix symbol.
+// The options and the results of one read of a Data Matrix symbol.
 #pragma once
 
 #include <bitset>
@@ -18,6 +18,25 @@ struct DataMatrixRequest {
   bool gradesLater = false;  // grading leaves the symbol's description, not its AIM grade
 };
 
+// What one try at reading a symbol settles, beginning with the options.
+struct DataMatrixAttempt {
+  DataMatrixAttempt(const DataMatrixSymbolOptions_struct& options,
+                    const DataMatrixSearchSettings_struct& search);
+  // Measures the aspect ratio, if the size is known.
+  void ComputeSymbolAxes();
+
+  GradedSymbol symbol;
+  SamplingOptions sampling;
+  int32_t mirror, cellFill;
+  float aspectRatio;
+
+  uint32_t minEdgeStrength = 0;  // of the outline
+  float borderScore = 0;
+  uint32_t correctedBits = 0;
+  bool binaryData = false;
+  std::string data;
+};
+
 struct DataMatrixReadState {
   // `roi` may be null. Throws the code of the first option that is invalid.
   DataMatrixReadState(const GRImage_struct* image, const ROI_struct* roi,
@@ -28,8 +47,6 @@ struct DataMatrixReadState {
   bool MayGoOn() const { return !found && attempts < search.maxIterations; }
   // Whether two lines that meet at this angle, in degrees, can be neighbouring sides.
   bool IsRightAngle(double angle) const { return std::abs(90 - std::abs(angle)) <= skewDegrees; }
-  // Measures the aspect ratio, if the size is known.
-  void ComputeSymbolAxes();
 
   const GRImage_struct* const image;
   const ROI_struct* const roi;
@@ -41,20 +58,9 @@ struct DataMatrixReadState {
   uint32_t quietZoneWidth;
   float skewDegrees;
 
-  SymbolSamplingImages images;
+  SymbolSamplingImages images;  // each attempt fills them anew
   uint32_t attempts = 0;
-  uint32_t minEdgeStrength = 0;
-
-  // These start as the options, and are settled on the way.
-  GradedSymbol symbol;
-  SamplingOptions sampling;
-  int32_t mirror, cellFill;
-  float aspectRatio;
-
   bool found = false;
-  bool binaryData = false;
-  std::string data;
-  uint32_t correctedBits = 0;
-  float borderScore = 0;
+  DataMatrixAttempt result;  // of the attempt that read the symbol; until then the options
   float meanLight = 0;
 };

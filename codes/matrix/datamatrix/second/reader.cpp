@@ -12,15 +12,11 @@ void ReadRegionAsSymbol(DataMatrixReadState& state) {
   for (const int32_t polarity : {OVRA_CODE_DARK_ON_LIGHT, OVRA_CODE_LIGHT_ON_DARK}) {
     const int32_t wanted = state.given.polarity;
     if (!state.MayGoOn() || (wanted != OVRA_CODE_AUTO && wanted != polarity)) continue;
-    state.symbol.polarity = polarity;
-    SampleAndDecodeDataMatrix(state, corners);
+    SampleAndDecodeDataMatrix(state, corners, polarity, /*edgeStrength=*/0);
   }
-  if (!state.found) {
-    state.symbol.polarity = state.given.polarity;
-    return state.ComputeSymbolAxes();
-  }
-  state.minEdgeStrength = MeasureSymbolBorderContrast(
-      state.symbol.corners, state.image, Saturate<int32_t>(state.search.edgeThreshold));
+  if (!state.found) return;
+  state.result.minEdgeStrength = MeasureSymbolBorderContrast(
+      state.result.symbol.corners, state.image, Saturate<int32_t>(state.search.edgeThreshold));
 }
 
 }  // namespace
@@ -40,9 +36,9 @@ void ReadDataMatrix2Impl(DataMatrixReadState& state, const DataMatrixRequest& re
 
   if (request.gradingMode != OVRA_DATA_MATRIX_PREPARE_GRADING) return;
   if (!request.gradesLater) {
-    AttachAIMGrade(state.image, state.found ? &state.symbol : nullptr);
+    AttachAIMGrade(state.image, state.found ? &state.result.symbol : nullptr);
   } else if (state.found) {
-    state.meanLight = MeasureCellMeanLight(state.image, state.symbol);
-    StoreDataMatrixGradingData(state.image, state.symbol);
+    state.meanLight = MeasureCellMeanLight(state.image, state.result.symbol);
+    StoreDataMatrixGradingData(state.image, state.result.symbol);
   }
 }

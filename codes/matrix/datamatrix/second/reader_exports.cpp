@@ -11,23 +11,24 @@ using AdvancedOption = DataMatrixAdvancedOption_struct;
 // The fields that both kinds of report have.
 void FillReportScalars(auto& report, const DataMatrixReadState& state) {
   const auto ifFound = [&](auto value) { return state.found ? value : decltype(value){}; };
-  const GradedSymbol& symbol = state.symbol;
+  const DataMatrixAttempt& result = state.result;
+  const GradedSymbol& symbol = result.symbol;
   report.found = state.found;
-  report.binaryData = ifFound(state.binaryData);
-  report.correctedErrors = ifFound(symbol.ecc == 200 ? symbol.errorCount : state.correctedBits);
+  report.binaryData = ifFound(result.binaryData);
+  report.correctedErrors = ifFound(symbol.ecc == 200 ? symbol.errorCount : result.correctedBits);
   report.erasures = ifFound(symbol.erasureCount);
-  report.aspectRatio = state.aspectRatio;
+  report.aspectRatio = result.aspectRatio;
   report.rows = ifFound(symbol.rows);
   report.columns = ifFound(symbol.columns);
   report.ecc = symbol.ecc;
   report.polarity = symbol.polarity;
-  report.cellFill = state.cellFill;
-  report.borderIntegrity = ifFound(state.borderScore);
-  report.mirrored = ifFound(state.mirror == 1);
-  report.minEdgeStrength = ifFound(state.minEdgeStrength);
-  report.demodulationMode = state.sampling.demodulationMode;
-  report.cellSampleSize = state.sampling.cellSampleSize;
-  report.cellFilterMode = state.sampling.cellFilterMode;
+  report.cellFill = result.cellFill;
+  report.borderIntegrity = ifFound(result.borderScore);
+  report.mirrored = ifFound(result.mirror == 1);
+  report.minEdgeStrength = ifFound(result.minEdgeStrength);
+  report.demodulationMode = result.sampling.demodulationMode;
+  report.cellSampleSize = result.sampling.cellSampleSize;
+  report.cellFilterMode = result.sampling.cellFilterMode;
   report.iterations = state.attempts;
 }
 
@@ -41,10 +42,11 @@ DataMatrixReport_struct* ReadForCaller(GRImage_struct* image, const ROI_struct* 
     auto report = NewResult<DataMatrixReport_struct, &DataMatrixReport_struct::data>();
     FillReportScalars(*report, state);
     if (state.found) {
-      report->data = NewResult<uint8_t>(state.data.size() + 1).release();
-      report->dataLength = uint32_t(state.data.size());
-      std::ranges::copy(state.data, report->data);
-      std::ranges::copy(state.symbol.corners, report->corners);
+      const std::string& data = state.result.data;
+      report->data = NewResult<uint8_t>(data.size() + 1).release();
+      report->dataLength = uint32_t(data.size());
+      std::ranges::copy(data, report->data);
+      std::ranges::copy(state.result.symbol.corners, report->corners);
     }
     SetIfGiven(meanLight, state.meanLight);
     return report;
@@ -68,8 +70,8 @@ void ReadForHost(GW_GRImage_struct* image, const GW_ROI* hostRegion, DataMatrixR
     ReadDataMatrix2Impl(state, request);
 
     if (state.found) {
-      const auto [a, b, c, d] = state.symbol.corners;
-      CZRGWArray<char>(&report->data)->Assign(state.data);
+      const auto [a, b, c, d] = state.result.symbol.corners;
+      CZRGWArray<char>(&report->data)->Assign(state.result.data);
       CZRGWArray<PointFloat>(&report->corners)->Assign(std::array{a, b, c, d, a});
     }
     FillReportScalars(*report, state);

@@ -76,6 +76,7 @@ TEST(DataMatrixReader, ErasuresCountUnlessLuckCouldHaveDoneAsWell) {
     const auto report = DataMatrixReader().Read(DrawSymbol(modules).image);
     EXPECT_EQ(TextOf(report), c.read ? text : "(not found)");
     EXPECT_EQ(report->erasures, c.read ? c.erasures : 0);
+    EXPECT_EQ(report->cellFill == OVRA_CODE_AUTO, !c.read);
   }
 }
 
@@ -182,6 +183,21 @@ TEST(DataMatrixReader, TakesARegionAsTheSymbol) {
   EXPECT_EQ(TextOf(reader.Read(DrawSymbol(Hello(), {.margin = 0}).image)), kHello);
 }
 
+TEST(DataMatrixReader, RefinesCornersWhateverTheShape) {
+  for (const auto& [rows, columns] : {std::pair(16, 16), {12, 36}, {8, 32}}) {
+    for (const double degrees : {10, 50, 100}) {
+      const auto [image, corners] =
+          DrawSymbol(FillDataMatrix(rows, columns).modules, {.moduleSize = 8, .degrees = degrees});
+      DataMatrixReader reader;
+      reader.symbol.rectangle = rows != columns;
+      reader.advanced = {{OVRA_DATA_MATRIX_REFINE_CORNERS, 1}};
+      const auto report = reader.Read(image);
+      ASSERT_TRUE(report->found);
+      EXPECT_LT(WorstCornerDistance(corners, report->corners), 0.5) << columns << ", " << degrees;
+    }
+  }
+}
+
 TEST(DataMatrixReader, FindsTheSymbolAtTwoLinesOfItsL) {
   const auto [image, corners] = DrawSymbol(Hello(), {.degrees = 200});
   const DetectedLine lines[] = {{{5, 5}, {150, 9}, 145, 0, 950},
@@ -193,8 +209,8 @@ TEST(DataMatrixReader, FindsTheSymbolAtTwoLinesOfItsL) {
     LocateAtLinePairs(state, lines, /*firstGroup=*/2);
     EXPECT_FALSE(state.found);
     LocateAtLinePairs(state, lines, /*firstGroup=*/3);
-    EXPECT_EQ(state.data, kHello);
-    EXPECT_LT(WorstCornerDistance(corners, state.symbol.corners.data()), 1.5);
+    EXPECT_EQ(state.result.data, kHello);
+    EXPECT_LT(WorstCornerDistance(corners, state.result.symbol.corners.data()), 1.5);
   }
 }
 
@@ -206,7 +222,7 @@ TEST(DataMatrixReader, TheLineSearchAloneFindsTurnedSymbols) {
               .image;
       DataMatrixReadState state(image, nullptr, {});
       LocateByFinderLines(state);
-      EXPECT_EQ(state.data, kHello) << degrees << " degrees, ink " << ink;
+      EXPECT_EQ(state.result.data, kHello) << degrees << " degrees, ink " << ink;
     }
   }
 }

@@ -102,22 +102,21 @@ class QuadrilateralSearch {
   }
 
   // `inwards` is the unit vector across the side.
-  void LocateDataMatrixFromSide(const LineFloat& side, PointFloat inwards, int32_t polarity,
+  void LocateDataMatrixFromSide(const SideCandidate& side, PointFloat inwards, int32_t polarity,
                                 RankWindow ranks) {
     ++state_.attempts;
     if (!state_.MayGoOn()) return;
-    first_ = side, inwards_ = inwards, ranks_ = ranks;
-    state_.symbol.polarity = polarity;
+    first_ = side.line, firstStrength_ = side.strength;
+    inwards_ = inwards, polarity_ = polarity, ranks_ = ranks;
     search_.polarity = LeavingEdgePolarity(polarity);
     search_.width = std::max(7, state_.minSize / 4) * (state_.square ? 1 : 2) | 1;
 
     const auto [nearest, farthest] = OppositeSideRange();
     const PointFloat offset = std::trunc(nearest - 3) * inwards;
-    for (const FoundSide& opposite : FindSides({side.start + offset, side.end + offset}, inwards,
-                                               std::trunc(farthest - nearest + 6), true)) {
+    for (const FoundSide& opposite : FindSides({first_.start + offset, first_.end + offset},
+                                               inwards, std::trunc(farthest - nearest + 6), true)) {
       if (state_.MayGoOn()) CloseQuadrilaterals(opposite);
     }
-    if (!state_.found) state_.symbol.polarity = state_.given.polarity;
   }
 
  private:
@@ -131,7 +130,8 @@ class QuadrilateralSearch {
 
   // How long the first side may be when the opposite one is this far from it.
   std::pair<float, float> SideLengthRange(float depth) const {
-    const float ratio = state_.aspectRatio != 0 ? state_.aspectRatio : state_.square ? 0.8f : 1;
+    const float given = state_.given.aspectRatio;
+    const float ratio = given != 0 ? given : state_.square ? 0.8f : 1;
     float least = std::min(depth * ratio, depth / ratio);
     float most = std::max(depth * ratio, depth / ratio);
     const bool anyTurn = state_.search.rotationMode == 0;
@@ -213,20 +213,22 @@ class QuadrilateralSearch {
       corners[i] = meetings[i].point;
     }
     if (state_.IsOn(OVRA_DATA_MATRIX_REFINE_CORNERS)) {
-      corners =
-          RefineSymbolCorners(state_, corners, state_.search.edgeThreshold / 4).value_or(corners);
+      corners = RefineSymbolCorners(state_, corners, polarity_, state_.search.edgeThreshold / 4)
+                    .value_or(corners);
     }
-    SampleAndDecodeDataMatrix(state_, corners);
+    SampleAndDecodeDataMatrix(state_, corners, polarity_, firstStrength_);
     if (!state_.found) return;
-    state_.minEdgeStrength =
-        std::min({state_.minEdgeStrength, opposite.strength, lower.strength, upper.strength});
+    state_.result.minEdgeStrength =
+        std::min({firstStrength_, opposite.strength, lower.strength, upper.strength});
   }
 
   DataMatrixReadState& state_;
   EdgeSearch search_;
   std::vector<EdgeRecord> firstEdges_;
   LineFloat first_{};
+  uint32_t firstStrength_ = 0;
   PointFloat inwards_{};
+  int32_t polarity_ = 0;
   RankWindow ranks_{};
 };
 
@@ -270,9 +272,7 @@ class ScanSearch {
       const int32_t polarity = rising == ahead ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
       const int32_t wanted = state_.given.polarity;
       if (!state_.MayGoOn() || (wanted != OVRA_CODE_AUTO && wanted != polarity)) continue;
-      state_.minEdgeStrength = side.strength;
-      quadrilaterals_.LocateDataMatrixFromSide(side.line, ahead ? onwards : -onwards, polarity,
-                                               ranks);
+      quadrilaterals_.LocateDataMatrixFromSide(side, ahead ? onwards : -onwards, polarity, ranks);
     }
   }
 

@@ -9,15 +9,16 @@ constexpr float kPerfect = 100;
 // Only the outermost modules are scored; they are compared with two rings of neighbours.
 constexpr int kSampledRings = 3;
 
-FinderScore ScoreBorder(DataMatrixReadState& state, ModuleCounts size, int moduleSize,
-                        std::pair<int, int> filters) {
+FinderScore ScoreBorder(DataMatrixReadState& state, const DataMatrixAttempt& attempt,
+                        ModuleCounts size, int moduleSize, std::pair<int, int> filters) {
   SymbolSamplingImages& images = state.images;
-  ResampleSymbolRegion(state.symbol.corners, state.image, images, size.rows * moduleSize,
+  ResampleSymbolRegion(attempt.symbol.corners, state.image, images, size.rows * moduleSize,
                        size.columns * moduleSize, kSampledRings * moduleSize);
   FinderScore best;
   const auto isPerfect = [&](CellSampler& grid, int filter) {
     const int32_t mean = grid.SampleCellGrid(filter, images.cells);
-    PrepareSymbolImage(images.cells, mean, state.symbol.polarity, /*band=*/1, mean, images.modules);
+    PrepareSymbolImage(images.cells, mean, attempt.symbol.polarity, /*band=*/1, mean,
+                       images.modules);
     const FinderScore score = ScoreFinderPattern(images.modules, state.search.rotationMode == 0);
     if (score.percent > best.percent) best = score;
     return best.percent == kPerfect;
@@ -29,7 +30,7 @@ FinderScore ScoreBorder(DataMatrixReadState& state, ModuleCounts size, int modul
   for (int filter = filters.first; filter <= filters.second; ++filter) {
     if (isPerfect(uniform, filter)) break;
     if (filter == filters.first) {
-      if (auto boundaries = FindClockTrackEdges(images.work, state.minEdgeStrength, moduleSize,
+      if (auto boundaries = FindClockTrackEdges(images.work, attempt.minEdgeStrength, moduleSize,
                                                 size.rows, size.columns)) {
         measured.emplace(images.levels, std::move(*boundaries), kSampledRings);
       }
@@ -55,10 +56,10 @@ void ReconcileForSquare(ModuleCounts& first, ModuleCounts& second) {
 }
 
 // By mode; one that is not asked for or adds nothing is empty.
-std::array<ModuleCounts, 2> EstimateSizes(DataMatrixReadState& state, int depth) {
+std::array<ModuleCounts, 2> EstimateSizes(DataMatrixReadState& state, const SymbolCorners& corners,
+                                          int depth) {
   constexpr int kResampledSide = 250;
-  ResampleSymbolRegion(state.symbol.corners, state.image, state.images, kResampledSide,
-                       kResampledSide, depth);
+  ResampleSymbolRegion(corners, state.image, state.images, kResampledSide, kResampledSide, depth);
   std::array<ModuleCounts, 2> sizes = EstimateModuleCounts(state.images.levels, depth);
   if (state.given.cellFill != OVRA_CODE_AUTO) {
     sizes[1 - state.given.cellFill] = {};
@@ -100,12 +101,14 @@ ModuleCounts Snapped(const DataMatrixReadState& state, ModuleCounts estimate) {
 
 }  // namespace
 
-FinderScore SampleSymbolOfKnownSize(DataMatrixReadState& state, ModuleCounts size, int moduleSize) {
+FinderScore SampleSymbolOfKnownSize(DataMatrixReadState& state, const DataMatrixAttempt& attempt,
+                                    ModuleCounts size, int moduleSize) {
   const int filter = state.search.cellFilterMode;
-  return ScoreBorder(state, size, moduleSize, {filter, filter});
+  return ScoreBorder(state, attempt, size, moduleSize, {filter, filter});
 }
 
-bool SampleSymbolWithSizeSearch(DataMatrixReadState& state, int moduleSize) {
+bool SampleSymbolWithSizeSearch(DataMatrixReadState& state, DataMatrixAttempt& attempt,
+                                int moduleSize) {
   constexpr int kSmallestCount = 8;
   const int filter = moduleSize > 1 ? state.search.cellFilterMode : OVRA_CELL_FILTER_AVERAGE;
   const auto filters =
@@ -117,23 +120,25 @@ bool SampleSymbolWithSizeSearch(DataMatrixReadState& state, int moduleSize) {
   std::vector<ModuleCounts> tried;
   for (const int depth : {5, 10}) {
     if (best.percent == kPerfect) break;
-    const std::array<ModuleCounts, 2> estimates = EstimateSizes(state, depth);
+    const std::array<ModuleCounts, 2> estimates =
+        EstimateSizes(state, attempt.symbol.corners, depth);
     for (const int mode : {1, 0}) {
       const ModuleCounts size = Snapped(state, estimates[mode]);
       if (std::min(size.rows, size.columns) < kSmallestCount || best.percent == kPerfect ||
           std::ranges::count(tried, size) > 0) {
         continue;
       }
-      const FinderScore score = ScoreBorder(state, tried.emplace_back(size), moduleSize, filters);
+      const FinderScore score =
+          ScoreBorder(state, attempt, tried.emplace_back(size), moduleSize, filters);
       if (score.percent > best.percent) best = score, bestSize = size, bestMode = mode;
     }
   }
   if (best.percent < state.given.minBorderIntegrity) return false;
 
-  RotateSymbolCorners(state.symbol.corners, best.quarterTurns);
+  RotateSymbolCorners(attempt.symbol.corners, best.quarterTurns);
   if (best.quarterTurns % 2 == 1) std::swap(bestSize.rows, bestSize.columns);
-  state.symbol.rows = bestSize.rows, state.symbol.columns = bestSize.columns;
-  state.cellFill = bestMode;
-  state.borderScore = best.percent;
+  attempt.symbol.rows = bestSize.rows, attempt.symbol.columns = bestSize.columns;
+  attempt.cellFill = bestMode;
+  attempt.borderScore = best.percent;
   return true;
 }

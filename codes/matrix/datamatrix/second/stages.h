@@ -1,5 +1,6 @@
-// The stages of the Data Matrix reader, from the last to the first. Each that finds a symbol sets
-// `state.found` and leaves its results in the state. Failures are thrown.
+// The stages of the Data Matrix reader, from the last to the first. One that reads a symbol sets
+// `state.found` and `state.result`; one that does not leaves only its `attempts`. Failures are
+// thrown.
 #pragma once
 
 #include <optional>
@@ -9,17 +10,21 @@
 #include "gauging/edgesearch/code_search.h"
 #include "geometricmatching/detection/shape_detection.h"
 
-// The best match with the finder pattern of a symbol of this size at the state's corners.
-FinderScore SampleSymbolOfKnownSize(DataMatrixReadState& state, ModuleCounts size, int moduleSize);
+// The best match with the finder pattern of a symbol of this size at the attempt's corners.
+FinderScore SampleSymbolOfKnownSize(DataMatrixReadState& state, const DataMatrixAttempt& attempt,
+                                    ModuleCounts size, int moduleSize);
 // Settles the size and turns the corners upright; false when no size matches well enough.
-bool SampleSymbolWithSizeSearch(DataMatrixReadState& state, int moduleSize);
+bool SampleSymbolWithSizeSearch(DataMatrixReadState& state, DataMatrixAttempt& attempt,
+                                int moduleSize);
 
-// One attempt, with the state's polarity. The corners run clockwise from any of them.
-void SampleAndDecodeDataMatrix(DataMatrixReadState& state, const SymbolCorners& corners);
+// One attempt. The corners run clockwise from any of them; `edgeStrength` is that of the outline,
+// as far as it is known.
+void SampleAndDecodeDataMatrix(DataMatrixReadState& state, const SymbolCorners& corners,
+                               int32_t polarity, uint32_t edgeStrength);
 
 // Measures each side again near its two ends. Nothing unless the result has right angles.
 std::optional<SymbolCorners> RefineSymbolCorners(const DataMatrixReadState& state,
-                                                 const SymbolCorners& corners,
+                                                 const SymbolCorners& corners, int32_t polarity,
                                                  uint32_t minThreshold);
 
 // Both try quadrilaterals until one is read or the attempts are used up.
