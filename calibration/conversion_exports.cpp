@@ -1,9 +1,11 @@
-#include "calibration/view/view.h"
+#include "calibration/storage/attached.h"
 #include "frame/calls/export.h"
 #include "frame/objects/host_array.h"
 #include "geometry/points.h"
 #include "gw/calibration.h"
 #include "private/calibration.h"
+
+using namespace Calibration;
 
 namespace {
 
@@ -67,9 +69,14 @@ void ConvertForHost(const GRImage_struct* image, Towards direction, const PointF
 }
 
 PointDouble ViaCorrectedImage(const GRImage_struct* image, PointDouble point, Towards direction) {
-  TransformPointByCalibration(point, CalibratedView(image), direction,
-                              WorldUnits::kCorrectedPixels);
-  return point;
+  const ImageCalibration calibration = Required(GetAnyCalibrationData(image));
+  ThrowUnless(calibration->kind != Kind::kNone, kNotCalibrated);
+  const Mapping& mapping = calibration->mapping;
+  const CorrectionMapping& rows = calibration->table.mapping;
+  const Frame frame = calibration->correctionFrame;
+  if (direction == Towards::kRealWorld)
+    return UnscalePointByMapping(rows, mapping.FromPixel(point + calibration.shift(), frame));
+  return mapping.ToPixel(ScalePointByMapping(rows, point), frame) - calibration.shift();
 }
 
 }  // namespace

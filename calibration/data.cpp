@@ -1,5 +1,9 @@
 #include "calibration/data.h"
 
+#include "calibration/correction/table.h"
+#include "geometry/points.h"
+#include "platform/services/regions/angles.h"
+
 namespace Calibration {
 namespace {
 
@@ -18,6 +22,33 @@ bool MarkValid(const CalibrationData& data, std::span<const PointDouble> pixels,
   return all;
 }
 
+// Measured at the middle of what is corrected, since a tilted plane may end elsewhere in the image.
+AxisRun RunOfAxes(const CalibrationData& data) {
+  constexpr double kReach = 10, kNegligibleDegrees = 0.01;
+  const PointDouble middle = MiddleOfCorrection(data);
+  PointDouble cross[] = {{middle.x - kReach, middle.y},
+                         {middle.x + kReach, middle.y},
+                         {middle.x, middle.y - kReach},
+                         {middle.x, middle.y + kReach}};
+  data.mapping.FromPixels(cross, Frame::kRealWorld);
+  const PointDouble right = cross[1] - cross[0], down = cross[3] - cross[2];
+  const bool mirrored = Cross(right, down) < 0;
+  // Of the way across the image on which only the real-world x grows.
+  const double turn =
+      ToDegrees(mirrored ? std::atan2(-right.y, -down.y) : std::atan2(right.y, down.y));
+  return {std::abs(turn) > kNegligibleDegrees ? turn : 0, mirrored};
+}
+
+// What engines take for the corrected image lies in the real-world frame, however a correction lays
+// its rows.
+CorrectionTable LatticeAlongAxes(const CalibrationData& data) {
+  if (data.correctionFrame == Frame::kRealWorld || data.kind == Kind::kCorrected) return data.table;
+  CalibrationData alongAxes = data;
+  alongAxes.correctionFrame = Frame::kRealWorld;
+  ComputeCorrectionGeometry(alongAxes, kAutomaticStep);
+  return alongAxes.table;
+}
+
 }  // namespace
 
 CalibrationData CalibrationData::NewModel() {
@@ -29,14 +60,14 @@ CalibrationData CalibrationData::NewModel() {
 }
 
 std::shared_ptr<const CalibrationData> CalibrationData::Share(CalibrationData data) {
+  const bool calibrated = data.kind != Kind::kNone;
+  const CorrectionTable lattice = calibrated ? LatticeAlongAxes(data) : data.table;
   data.facts_ = {.kind = data.kind,
-                 .modelBased = data.modelBased,
                  .hasLens = data.mapping.HasLens(),
-                 .axis = data.axis,
-                 .step = data.grid.step,
-                 .mapping = data.table.mapping,
-                 .correctedWidth = data.table.columns,
-                 .correctedHeight = data.table.rows};
+                 .axes = calibrated ? RunOfAxes(data) : AxisRun(),
+                 .mapping = lattice.mapping,
+                 .correctedWidth = lattice.columns,
+                 .correctedHeight = lattice.rows};
   return std::make_shared<const CalibrationData>(std::move(data));
 }
 

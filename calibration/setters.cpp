@@ -217,9 +217,7 @@ Status CopyCalibrationForSubimage(const GRImage_struct* source, GRImage_struct* 
   return StatusOf([&] {
     const ImageCalibration calibration = GetAnyCalibrationData(source);
     if (!calibration || calibration->kind == Kind::kNone) return;
-    const PointDouble inside = PixelCentre({std::max(0, std::min(corner.x, source->width - 1)),
-                                            std::max(0, std::min(corner.y, source->height - 1))});
-    const auto [x, y] = inside + calibration.shift();
+    const auto [x, y] = PixelCentre(corner) + calibration.shift();
     const Point_struct offset = {Saturate<int32_t>(x), Saturate<int32_t>(y)};
     AttachCalibration(destination, {calibration.data, offset});
   });

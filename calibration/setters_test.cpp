@@ -76,10 +76,13 @@ TEST(SimpleCalibration, ARefusedCallChangesNothing) {
 
 TEST(CalibrationAxes, ThreeWaysToPlaceThemAgree) {
   const PointDouble pixels[] = {{100, 80}, {200, 60}, {120, 170}};
-  for (const bool mirrored : {false, true}) {
+  const TestImage oblong(OVRA_IMAGE_U8, 320, 240);
+  ASSERT_TRUE(ovraSetSimpleCalibration2(oblong, &kSteps));
+  for (const bool mirrored : {false, true})
+    EXPECT_EQ(InfoOf(Perspective(mirrored))->system.axisOrientation, !mirrored);
+  for (const TestImage& calibrated : {Perspective(), Perspective(true), oblong}) {
     for (const uint32_t direction : {0, 1}) {
-      const TestImage image = Perspective(mirrored);
-      EXPECT_EQ(InfoOf(image)->system.axisOrientation, !mirrored);
+      const TestImage image = calibrated, byPoints = calibrated, byAngle = calibrated;
       HostError error;
       const GW_AxisByPixels axis = {ToFloat(pixels[0]), ToFloat(pixels[1]), direction};
       GW_CalibrationSetAxisInfoByPixelPoint(image.ref(), &axis, &error);
@@ -90,7 +93,6 @@ TEST(CalibrationAxes, ThreeWaysToPlaceThemAgree) {
       EXPECT_THAT(ToFloat(real[1]), NearPoint({PointLength(real[1]), 0}));
       EXPECT_EQ(real[2].y > 0, direction == 1);
 
-      const TestImage byPoints = Perspective(mirrored), byAngle = Perspective(mirrored);
       ASSERT_TRUE(ovraCalibrationSetAxisInfoByReferencePoints(byPoints, pixels, 3, real, 3));
       ASSERT_TRUE(ovraCalibrationSetAxisInfo(byAngle, &InfoOf(byPoints)->system));
       for (const TestImage* other : {&byPoints, &byAngle})

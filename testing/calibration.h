@@ -2,14 +2,20 @@
 #pragma once
 
 #include "calibration/view/view.h"
+#include "geometry/points.h"
+#include "platform/services/regions/roi_shapes.h"
+
+// Where a pixel lies on a drawing, whose y axis runs up and whose x axis runs across the image at
+// that angle, in degrees counter-clockwise.
+inline PointDouble OnTurnedDrawing(PointDouble pixel, double angle) {
+  const PointDouble axis = ScreenDirection(angle);
+  return {Dot(axis, pixel), -Cross(axis, pixel)};
+}
 
 // A perspective calibration unless a test changes `facts_`. Its real-world units are the pixels of
 // the corrected image.
 struct StandInCalibration : CalibrationSource {
-  StandInCalibration() {
-    facts_.kind = CalibrationKind::kPerspective;
-    facts_.axis.origin = {0, 0};
-  }
+  StandInCalibration() { facts_.kind = CalibrationKind::kPerspective; }
 
   // In place; returns whether the calibration holds there.
   virtual bool Transform(PointDouble& point, Towards direction) const = 0;

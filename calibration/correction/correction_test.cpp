@@ -1,4 +1,5 @@
 #include "gw/calibration.h"
+#include "private/calibration.h"
 #include "testing/calibration_scene.h"
 #include "testing/checks.h"
 #include "testing/point_checks.h"
@@ -48,8 +49,17 @@ TEST(Correction, PutsTheDotsWhereItsCalibrationHasThem) {
                 alongAxes ? CalibrationKind::kCorrected : CalibrationKind::kSimple);
       EXPECT_NEAR(corrected->xStep, 10.0 / 30, 0.02);
       for (const PointDouble& dot : kLens.RealDots()) {
-        const PointDouble expected = PixelOf(corrected, RealWorldOf(image, kLens.ToPixel(dot)));
+        const PointDouble pixel = kLens.ToPixel(dot);
+        const PointDouble expected = PixelOf(corrected, RealWorldOf(image, pixel));
         ASSERT_THAT(ToFloat(DotAt(corrected, expected)), NearPoint(expected, 0.08f));
+
+        HostError error;
+        PointDouble there, back;
+        Priv_PixelPointToCorrectedPixel(image.ref(), &pixel, &there, &error);
+        Priv_CorrectedPixelToPixelPoint(image.ref(), &there, &back, &error);
+        ASSERT_EQ(error.Take(), kSuccess);
+        ASSERT_THAT(ToFloat(there), NearPoint(expected, 0.01f));
+        ASSERT_THAT(ToFloat(back), NearPoint(pixel, 0.01f));
       }
     }
   }

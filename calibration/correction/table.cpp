@@ -88,6 +88,11 @@ Box MapRegionBounds(const CalibrationData& data, const Region& region) {
   return Box::Around(corners);
 }
 
+PointDouble MiddleOfCorrection(const CalibrationData& data) {
+  const auto [low, high] = CorrectionRegionBounds(data, PixelBox);
+  return (low + high) / 2;
+}
+
 bool IsRectInsideCorrectionRegion(const CalibrationData& data, const RectBounds& bounds) {
   const auto [low, high] = CorrectionRegionBounds(data, PixelBox);
   return bounds.left >= low.x && bounds.top >= low.y && bounds.right - 1.0 <= high.x &&

@@ -23,6 +23,8 @@ void BoundLoadedTable(CalibrationData& data);
 void MapCorrectedRow(const CalibrationData& data, Point_struct first,
                      std::span<PointDouble> sources);
 
+// In pixels, the middle of the box of the correction region.
+PointDouble MiddleOfCorrection(const CalibrationData& data);
 // The box around the region's corners in the correction frame.
 Box MapRegionBounds(const CalibrationData& data, const Region& region);
 // Whether the box of the correction region, in pixels, holds `bounds`.

@@ -98,9 +98,11 @@ void PlaceAxes(CalibrationData& data, const AxisInfo& axis) {
 
 void PlaceAxesByPixels(CalibrationData& data, PointDouble origin, PointDouble onXAxis,
                        uint32_t direction) {
-  PointDouble ends[] = {origin, onXAxis};
-  data.mapping.FromPixels(ends, Frame::kPlane);
-  const double angle = data.kind == Kind::kCorrected ? 0 : AngleOf(ends[1] - ends[0]);
+  // The transform turns first and scales then, so the turn is found without the scale.
+  const double angle =
+      data.kind == Kind::kCorrected
+          ? 0
+          : AngleOf(data.mapping.BeforeAxes(onXAxis) - data.mapping.BeforeAxes(origin));
   const bool direct = direction == DetermineAxisDirection(data);
   PlaceAxes(data, {origin, direct ? -angle : angle, direction});
   data.axisReference = onXAxis;

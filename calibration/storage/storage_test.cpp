@@ -42,8 +42,7 @@ TEST(StoredCalibration, EveryKindConvertsToTheSameBits) {
     ASSERT_TRUE(ImageCalibrationView(read).IsCalibrated());
     EXPECT_EQ(Conversions(read), Conversions(image));
     EXPECT_EQ(Stored(read).objects[0].size(), Stored(image).objects[0].size());
-    EXPECT_EQ(ImageCalibrationView(read).GetAxisAngle(),
-              ImageCalibrationView(image).GetAxisAngle());
+    EXPECT_EQ(ImageCalibrationView(read).AxisTurn(), ImageCalibrationView(image).AxisTurn());
   }
 }
 

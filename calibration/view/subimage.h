@@ -12,6 +12,6 @@ Status CopyCalibrationInfoImpl(GRImage_struct* destination, const GRImage_struct
                                Point_struct offset);
 
 // Gives `destination` the source's calibration, moved so that its pixel (0, 0) is `corner` of the
-// source, or the source's pixel nearest to that. Without a calibration nothing happens.
+// source, which may lie outside. Without a calibration nothing happens.
 Status CopyCalibrationForSubimage(const GRImage_struct* source, GRImage_struct* destination,
                                   Point_struct corner);

@@ -23,6 +23,12 @@ struct AxisInfo {
   uint32_t direction = 1;         // 1: the y axis runs as the image's does; 0: it is mirrored
 };
 
+// How those axes run on the image. AxisInfo does not tell: it may count from the target.
+struct AxisRun {
+  double turn = 0;        // of the x axis, in degrees, counter-clockwise on the screen
+  bool mirrored = false;  // the y axis runs up when the x axis runs to the right
+};
+
 // Where the pixels of the corrected image lie in the real world.
 struct CorrectionMapping {
   PointDouble origin = {0, 0}, scale = {1, 1};
@@ -42,9 +48,8 @@ class CalibrationSource {
  public:
   struct Facts {
     CalibrationKind kind = CalibrationKind::kNone;
-    bool modelBased = false, hasLens = false;
-    AxisInfo axis;
-    PointDouble step = {0, 0};
+    bool hasLens = false;
+    AxisRun axes = {};
     CorrectionMapping mapping;
     int32_t correctedWidth = 0, correctedHeight = 0;
   };
@@ -74,7 +79,6 @@ class ImageCalibrationView {
 
   CalibrationKind GetKind() const { return facts().kind; }
   bool IsCalibrated() const { return GetKind() != CalibrationKind::kNone; }
-  bool UsesModelCalibration() const { return IsCalibrated() && facts().modelBased; }
   // A plain perspective is neither linear nor non-linear; a simple model with a lens is non-linear.
   bool IsLinear() const {
     return GetKind() == CalibrationKind::kCorrected ||
@@ -82,8 +86,9 @@ class ImageCalibrationView {
   }
   bool IsNonLinear() const { return GetKind() == CalibrationKind::kMicroplane || facts().hasLens; }
 
-  double GetAxisAngle() const { return facts().axis.angle; }
-  uint32_t GetAxisDirection() const { return facts().axis.direction; }
+  // Those of AxisRun.
+  double AxisTurn() const { return facts().axes.turn; }
+  bool IsMirrored() const { return facts().axes.mirrored; }
   // Of the corrected image.
   int32_t GetImageWidth() const { return facts().correctedWidth; }
   int32_t GetImageHeight() const { return facts().correctedHeight; }
@@ -109,8 +114,7 @@ class ImageCalibrationView {
   PointDouble GetFirstLearntPixel() const;
 
  private:
-  static constexpr CalibrationSource::Facts kUncalibrated = {.axis = {{0, 0}, 0, 0},
-                                                             .mapping = {{0, 0}, {0, 0}}};
+  static constexpr CalibrationSource::Facts kUncalibrated = {.mapping = {{0, 0}, {0, 0}}};
   const CalibrationSource::Facts& facts() const {
     return source_ ? source_->facts() : kUncalibrated;
   }

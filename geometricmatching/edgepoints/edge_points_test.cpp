@@ -176,25 +176,33 @@ TEST(EdgePoints, SixteenBitsKeepTheirCalibrationAndGetTheScoreMap) {
 
 TEST(EdgePoints, FollowsTurnedAndMirroredAxesOfBothGenerations) {
   const TestImage learnt = Learnt();
-  PointFloat pairs[] = {{20, 20}, {280, 20}, {280, 270}, {20, 270}};
-  PointDouble exact[4];
-  std::ranges::transform(pairs, exact, [](PointFloat p) { return ToDouble(p); });
-  const PointPairs firstGeneration{pairs, pairs, 4};
-  const CalibrationPoints_struct view{exact, 4, exact, 4, 0, 300, 290};
-  for (const bool model : {false, true}) {
-    for (const uint32_t orientation : {0, 1}) {
-      SCOPED_TRACE(testing::Message() << model << ", " << orientation);
-      const TestImage scene = SceneOf(kPose);
-      const CoordinateSystem system{{50, 60}, 30, orientation};
-      ASSERT_TRUE(model ? ovraLearnPerspectiveCalibration(scene, scene, &view) &&
-                              ovraCalibrationSetAxisInfo(scene, &system)
-                        : ovraLearnCalibrationPoints(scene, &firstGeneration, nullptr, nullptr,
-                                                     nullptr, &system, nullptr));
-      const auto matches = EdgePointSearch{.entries = kRefineEveryCandidate}(scene, learnt);
-      ASSERT_EQ(matches.size(), 1u);
-      EXPECT_TRUE(PoseError(matches[0].pixel, kPose).IsRight());
-      EXPECT_NEAR(matches[0].angle, kPose.angle + (model && !orientation ? 30 : -30), 1);
-      EXPECT_GT(matches[0].pixel.correlationScore, 950);
+  PointDouble pixels[] = {{20, 20}, {280, 20}, {280, 270}, {20, 270}}, places[4];
+  PointFloat floatPixels[4], floatPlaces[4];
+  const CalibrationPoints_struct view{pixels, 4, places, 4, 0, 300, 290};
+  const PointPairs firstGeneration{floatPixels, floatPlaces, 4};
+  constexpr double kDrawingAngle = 40;
+  for (const bool drawing : {false, true}) {
+    for (int i = 0; i < 4; ++i) {
+      places[i] = drawing ? OnTurnedDrawing(pixels[i], kDrawingAngle) : pixels[i];
+      floatPixels[i] = ToFloat(pixels[i]), floatPlaces[i] = ToFloat(places[i]);
+    }
+    for (const bool model : {false, true}) {
+      for (const uint32_t orientation : {0, 1}) {
+        SCOPED_TRACE(testing::Message() << drawing << ", " << model << ", " << orientation);
+        const TestImage scene = SceneOf(kPose);
+        const CoordinateSystem system{{50, 60}, 30, orientation};
+        ASSERT_TRUE(model ? ovraLearnPerspectiveCalibration(scene, scene, &view) &&
+                                ovraCalibrationSetAxisInfo(scene, &system)
+                          : ovraLearnCalibrationPoints(scene, &firstGeneration, nullptr, nullptr,
+                                                       nullptr, &system, nullptr));
+        const bool clockwise = model ? orientation == 0 : drawing;
+        const double axisAngle = (clockwise ? -30 : 30) + (drawing ? kDrawingAngle : 0);
+        const auto matches = EdgePointSearch{.entries = kRefineEveryCandidate}(scene, learnt);
+        ASSERT_EQ(matches.size(), 1u);
+        EXPECT_TRUE(PoseError(matches[0].pixel, kPose).IsRight());
+        EXPECT_NEAR(std::remainder(matches[0].angle - kPose.angle + axisAngle, 360), 0, 1);
+        EXPECT_GT(matches[0].pixel.correlationScore, 950);
+      }
     }
   }
 }

@@ -168,7 +168,7 @@ TEST(FeatureMatching, ReportsTheOriginAndThePartnerOfEachFeature) {
 TEST(FeatureMatching, MatchesOfACorrectedImageReturnToItsPixels) {
   struct Tilted final : StandInCalibration {
     bool Transform(PointDouble& p, Towards direction) const override {
-      const bool up = facts_.axis.direction == 0;
+      const bool up = facts_.axes.mirrored;
       if (direction == Towards::kPixels) {
         p = {p.x / 1.25 - 12, up ? 310 - p.y : p.y - 20};
       } else {
@@ -182,13 +182,13 @@ TEST(FeatureMatching, MatchesOfACorrectedImageReturnToItsPixels) {
   const TestImage scene = PartImage(260, 290, [&](PointDouble p) {
     return part({p.x * 1.25, p.y});
   });
-  for (const int direction : {0, 1}) {
+  for (const bool up : {false, true}) {
     Tilted calibration;
-    calibration.facts_.axis.direction = direction;
+    calibration.facts_.axes.mirrored = up;
     calibration.facts_.correctedWidth = calibration.facts_.correctedHeight = 330;
     Calibrate(scene, calibration);
     const auto matches = FeatureSearch()(scene, LearntPart(kPlate));
-    ASSERT_TRUE(IsAt(matches, {{kPose.at.x / 1.25, kPose.at.y}, kPose.angle})) << direction;
+    ASSERT_TRUE(IsAt(matches, {{kPose.at.x / 1.25, kPose.at.y}, kPose.angle})) << up;
     EXPECT_NEAR(matches[0].position.x, kPose.at.x + 15, 1);
     EXPECT_GT(matches[0].pixel.correlationScore, 950);
   }
@@ -196,13 +196,17 @@ TEST(FeatureMatching, MatchesOfACorrectedImageReturnToItsPixels) {
 
 TEST(FeatureMatching, FollowsTurnedAndMirroredAxesOfALearntCalibration) {
   const TestImage learnt = LearntPart(kPlate), scene = SceneOf(kPlate);
-  PointDouble points[] = {{20, 20}, {280, 20}, {280, 270}, {20, 270}};
-  const CalibrationPoints_struct view{points, 4, points, 4, 0, 300, 290};
-  ASSERT_TRUE(ovraLearnPerspectiveCalibration(scene, scene, &view));
-  for (const uint32_t orientation : {0, 1}) {
-    const CoordinateSystem system{{50, 60}, 30, orientation};
-    ASSERT_TRUE(ovraCalibrationSetAxisInfo(scene, &system));
-    EXPECT_TRUE(IsAt(FeatureSearch()(scene, learnt), kPose)) << orientation;
+  PointDouble points[] = {{20, 20}, {280, 20}, {280, 270}, {20, 270}}, places[4];
+  const CalibrationPoints_struct view{points, 4, places, 4, 0, 300, 290};
+  for (const double targetAngle : {0, 130}) {
+    std::ranges::transform(points, places,
+                           [&](PointDouble p) { return OnTurnedDrawing(p, targetAngle); });
+    ASSERT_TRUE(ovraLearnPerspectiveCalibration(scene, scene, &view));
+    for (const uint32_t orientation : {0, 1}) {
+      const CoordinateSystem system{{50, 60}, 30, orientation};
+      ASSERT_TRUE(ovraCalibrationSetAxisInfo(scene, &system));
+      EXPECT_TRUE(IsAt(FeatureSearch()(scene, learnt), kPose)) << targetAngle << orientation;
+    }
   }
 }
 

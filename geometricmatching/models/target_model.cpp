@@ -64,7 +64,7 @@ std::vector<PointDouble> TargetModelData::LocateEdgePoints() const {
 void TargetModelData::AdaptToCalibration() {
   const auto correct = [&](std::span<PointDouble> points) {
     calibration.Convert(points, Towards::kRealWorld, WorldUnits::kCorrectedPixels);
-    if (calibration.GetAxisDirection() != 0) return;
+    if (!calibration.IsMirrored()) return;
     // Else the parts would be mirror images of their templates.
     for (PointDouble& point : points) point.y = calibration.GetImageHeight() - point.y;
   };

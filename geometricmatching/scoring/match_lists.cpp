@@ -1,5 +1,6 @@
 #include "geometricmatching/scoring/match_lists.h"
 
+#include "calibration/view/side_turn.h"
 #include "geometricmatching/scoring/pose_scores.h"
 #include "geometry/sampling/projective_warp.h"
 
@@ -70,23 +71,22 @@ void ApplyTemplateOffsets(GeometricMatch& match, PointFloat originOffset, double
   match.scale *= 100;
 }
 
-double AxisTurn(const ImageCalibrationView& view) {
-  const bool clockwise = view.GetAxisDirection() == 0 && view.UsesModelCalibration();
-  return clockwise ? -view.GetAxisAngle() : view.GetAxisAngle();
-}
-
 void MapMatchFromCorrectedPixels(GeometricMatch& match, const ImageCalibrationView& view) {
   if (!SearchesCorrectedImage(view)) return;
-  match.angle = ReportedAngle(match.angle + AxisTurn(view));
+  match.angle = ReportedAngle(match.angle + view.AxisTurn());
   MapPoints(match, [&](PointDouble point) {
-    if (view.GetAxisDirection() == 0) point.y = view.GetImageHeight() - point.y;
+    if (view.IsMirrored()) point.y = view.GetImageHeight() - point.y;
     TransformPointByCalibration(point, view, Towards::kPixels, WorldUnits::kCorrectedPixels);
     return point;
   });
 }
 
 GeometricMatch ConvertMatchToRealWorld(GeometricMatch match, const ImageCalibrationView& view) {
-  match.angle = ReportedAngle(match.angle - AxisTurn(view));
+  // One that was found in the corrected image gets back the angle that it had there.
+  const double turn = SearchesCorrectedImage(view) ? -view.AxisTurn()
+                                                   : TurnOfSide(ToDouble(match.corners[0]),
+                                                                ToDouble(match.corners[1]), view);
+  match.angle = ReportedAngle(match.angle + turn);
   MapPoints(match, [&](PointDouble point) {
     TransformPointByCalibration(point, view, Towards::kRealWorld, WorldUnits::kReal);
     return point;

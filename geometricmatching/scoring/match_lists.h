@@ -42,8 +42,6 @@ void SuppressOverlappingMatches(Matches& matches, const DuplicateLimits& limits,
 
 // Also makes the scale a percentage.
 void ApplyTemplateOffsets(GeometricMatch& match, PointFloat originOffset, double angleOffset);
-// In degrees: what an angle in the real world or the corrected image lacks to one in pixels.
-double AxisTurn(const ImageCalibrationView& view);
 // For a match that was found in the corrected image; any other stays.
 void MapMatchFromCorrectedPixels(GeometricMatch& match, const ImageCalibrationView& view);
 GeometricMatch ConvertMatchToRealWorld(GeometricMatch match, const ImageCalibrationView& view);

@@ -97,7 +97,7 @@ double Correlator::Correlation(const GeometricMatch& match, size_t step) const {
   for (size_t i = 0; i < points.size(); ++i)
     points[i] = place(PixelCentre(samples.points[i * step]) - size.ReferencePoint());
   if (SearchesCorrectedImage(view) && !IsIdentityPose(match, size)) {
-    if (view.GetAxisDirection() == 0) {
+    if (view.IsMirrored()) {
       for (PointDouble& point : points) point.y = view.GetImageHeight() - point.y;
     }
     view.Convert(points, Towards::kPixels, WorldUnits::kCorrectedPixels);

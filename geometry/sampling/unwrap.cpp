@@ -179,7 +179,7 @@ Annulus ConvertAnnulusToCalibrated(const Annulus& annulus, const ImageCalibratio
   double start = degreesTo(points.front());
   // Rounding must not turn a closed ring into a sliver.
   double end = span > 360 - kClosingDegrees ? start : degreesTo(points.back());
-  if (view.GetAxisDirection() == 0) std::swap(start, end);
+  if (view.IsMirrored()) std::swap(start, end);
   const int64_t radius = Saturate<int32_t>(circle.radius + 0.5);
   return {{Saturate<int32_t>(circle.centre.x), Saturate<int32_t>(circle.centre.y)},
           Saturate<int32_t>(radius - halfDepth),

@@ -86,11 +86,11 @@ TEST(Rewrap, PutsTheStripBackOneRowFurther) {
   }
 }
 
-// The corrected image is twice as large and, with axis direction 0, upside down. The calibration
+// The corrected image is twice as large and, with mirrored axes, upside down. The calibration
 // holds in the source's columns up to 60.
 struct DoublingCalibration final : StandInCalibration {
-  explicit DoublingCalibration(uint32_t direction) : ySign(direction == 0 ? -1 : 1) {
-    facts_.axis.direction = direction;
+  explicit DoublingCalibration(bool mirrored) : ySign(mirrored ? -1 : 1) {
+    facts_.axes.mirrored = mirrored;
   }
 
   bool Transform(PointDouble& p, Towards direction) const override {
@@ -112,8 +112,8 @@ TEST(Unwrap, FollowsTheRingOfTheCorrectedImage) {
   };
   for (const Case& c :
        {Case{100, 190, 90, true}, Case{350, 10, 20, false}, Case{0, 0, 360, false}}) {
-    for (const uint32_t direction : {0, 1}) {
-      const DoublingCalibration calibration(direction);
+    for (const bool mirrored : {false, true}) {
+      const DoublingCalibration calibration(mirrored);
       TestImage strip(OVRA_IMAGE_FLOAT);
       bool valid = true;
       ASSERT_EQ(UnwrapAnnulus(strip, source, {{50, 50}, 16, 24, c.start, c.end}, 1, 1,
@@ -126,13 +126,13 @@ TEST(Unwrap, FollowsTheRingOfTheCorrectedImage) {
       const int columns = int(40 * c.sweep * kRadiansPerDegree);
       const auto expected = GeneratedImage<PixelFloat32>(columns, 9, [&](int column, int row) {
         const double swept = column * c.sweep / columns, radius = (36 + row) / 2.0;
-        const double angle = (direction ? c.start + swept : c.end - swept) * kRadiansPerDegree;
+        const double angle = (mirrored ? c.end - swept : c.start + swept) * kRadiansPerDegree;
         const double x = 49.75 + radius * std::cos(angle);
         const double y = 50 - calibration.ySign / 4 - radius * std::sin(angle);
         return y <= 64 ? Ramp(x, y) : 0;
       });
       // The fitted ends of the arc have single precision.
-      EXPECT_TRUE(NearPixels(strip, expected, 0.1)) << c.start << ", direction " << direction;
+      EXPECT_TRUE(NearPixels(strip, expected, 0.1)) << c.start << ", mirrored " << mirrored;
     }
   }
 }

@@ -15,7 +15,10 @@
  * A unit is a code from 0 (none) to 12, which is kept but never interpreted. Axis orientation 1
  * lets the y axis run down when the x axis runs to the right, 0 lets it run up. The angle of the
  * x axis counts counter-clockwise, but clockwise for a model with orientation 0; under perspective
- * it counts from the x axis of the target. Steps scale the axes after they were turned. */
+ * it counts from the x axis of the target. Steps scale the axes after they were turned, so turn
+ * those of a simple calibration only where both steps are equal: with steps of 1 and 2 and a turn
+ * of 30 degrees, a length of 78.1 reads 105.9, and 78.4 once the image is corrected with
+ * `alongAxes` 0. */
 #pragma once
 
 #include "ovra/regions.h"
@@ -148,11 +151,11 @@ OVRA_API PointConversionReport* ovraTransformRealWorldToPixel(const GRImage_stru
                                                               int32_t count);
 
 /* Resamples the source on a square lattice of the real world, whose y axis then runs down, and
- * calibrates the result. The images are grey, RGB32 or HSL32, of one type, and may be the same; the
- * source has the size that was calibrated and is not itself corrected. `interpolation` is 0 for the
- * nearest pixel or 1 for bilinear, which rounds down in each direction. `roi`, if given, lies in
- * the correction region and limits the result. Pixels without a source get `fill`, whose grey value
- * wraps around. */
+ * calibrates the result. So the corrected image is upside down where the y axis runs up. The images
+ * are grey, RGB32 or HSL32, of one type, and may be the same; the source has the size that was
+ * calibrated and is not itself corrected. `interpolation` is 0 for the nearest pixel or 1 for
+ * bilinear, which rounds down in each direction. `roi`, if given, lies in the correction region and
+ * limits the result. Pixels without a source get `fill`, whose grey value wraps around. */
 OVRA_API int ovraCorrectCalibratedImage(GRImage_struct* destination, const GRImage_struct* source,
                                         PixelValue fill, uint32_t interpolation,
                                         const ROI_struct* roi);
@@ -160,7 +163,9 @@ OVRA_API int ovraCorrectCalibratedImage(GRImage_struct* destination, const GRIma
 /* ---- Reading; both forms answer for both generations ---- */
 
 typedef struct CalibrationReport {
-  float* errorMap; /* for each pixel, in real-world units; -1 outside the calibration region */
+  /* For each pixel, half the width of a prediction interval in real-world units, which is about
+   * 0.83 standard deviations: multiply by 2.4 for 95 percent. -1 outside the calibration region. */
+  float* errorMap;
   int32_t errorMapColumns, errorMapRows;
   ROI_struct* userRegion; /* empty when there is none */
   ROI_struct* calibrationRegion;

@@ -14,7 +14,12 @@ OVRA_BEGIN
  * `roi` limits the search and becomes the user region. The origin of `system` is a pixel; with both
  * coordinates negative it is the first dot of the leftmost column. NULL stands for: the whole
  * image; options {0, 0, 2, 0, 0}; steps of 1; origin (0, 0), angle 0, orientation 1; the range 0 to
- * 180. `quality`, if given, is 1000 for an exact fit. */
+ * 180.
+ *
+ * `quality`, if given, is 1000 where the dots fit exactly, not where they are a grid. Four always
+ * fit: a photographed chessboard gets 1000, and its equal squares then measure 4 to 4,800. Give the
+ * corners of a chessboard to ovraLearnCalibrationPoints. A lens hardly lowers it either: 999.9
+ * where distances are up to 1.7 mm off in 128. The error map shows that, with a mean of 0.45 mm. */
 OVRA_API int ovraLearnCalibrationGrid(GRImage_struct* image, const ROI_struct* roi,
                                       const CalibrationLearnOptions* options,
                                       const CalibrationGrid* grid, const CoordinateSystem* system,
@@ -60,9 +65,12 @@ typedef struct DotWindow {
 } DotWindow;
 
 /* Numbers at least 9 dots, which are the particles of `dots` (U8, I16 or U16) within `roi`; an
- * empty region is the whole image. The first dot of the leftmost column lies at (0, 0). With
- * `grey`, the picture of which `dots` is the threshold, the centre of each dark dot of some 7
- * pixels or more is that of an ellipse through its edges. `grey` and `window` may be NULL. */
+ * empty region, but not NULL, is the whole image. The first dot of the leftmost column lies at
+ * (0, 0). Dots that the image's edge cuts are numbered too, with shifted centres: on a grid of 128
+ * mm under a perspective, distances are then up to 0.38 mm off, and 0.001 mm if ovraRejectBorder
+ * has taken them out of `dots`. With `grey`, the picture of which `dots` is the threshold, the
+ * centre of each dark dot of some 7 pixels or more is that of an ellipse through its edges. `grey`
+ * and `window` may be NULL. */
 OVRA_API CalibrationTargetPointsReport* ovraCalibrationTargetToPoints(const GRImage_struct* dots,
                                                                       const ROI_struct* roi,
                                                                       const CalibrationGrid* grid,
@@ -86,7 +94,8 @@ OVRA_API int ovraLearnMicroPlaneCalibration(GRImage_struct* image, const GRImage
  *   x (k1 r^2 + k2 r^4 + k3 r^6) + 2 p1 x y + p2 (r^2 + 2 x^2),
  *   y (k1 r^2 + k2 r^4 + k3 r^6) + 2 p2 x y + p1 (r^2 + 2 y^2),
  * and is undone in five rounds, which leave a rest under very strong distortion. In the rational
- * form a distorted offset d is undone to d / (1 + k |d|^2), in pixels. */
+ * form a distorted offset d is undone to d / (1 + k |d|^2), in pixels from (width / 2, height / 2);
+ * the camera report gives the centre as (0, 0) all the same. */
 typedef struct DistortionOptions {
   int32_t form;       /* 0 polynomial, 1 rational */
   int32_t radial;     /* 0 for k1 alone, 1 for k1 to k3 */

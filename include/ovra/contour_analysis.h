@@ -8,7 +8,9 @@ typedef struct ContourLineFitReport {
   LineEquation equation;
 } ContourLineFitReport;
 
-/* The contour covers the arc from start to end, both in [0, 360); equal angles are all of it. */
+/* The contour covers the arc from start to end, both in [0, 360); equal angles are all of it. Where
+ * the real-world y axis runs up, angles have the opposite sign: an arc from 20 to 110 degrees on
+ * the screen is reported as 250 to 340. */
 typedef struct ContourCircleFitReport {
   PointFloat centre;
   double radius, startAngle, endAngle;
@@ -115,8 +117,9 @@ OVRA_API ContourSplineFit_struct* ovraContourFitSpline(GRImage_struct* contourIm
                                                        uint32_t degree, uint32_t controlPointCount);
 
 /* 1 / radius at each point, from the points half a kernel before and after it; negative for a turn
- * counter-clockwise. The kernel is odd and at least 3; noise calls for 21 or more. It is 0 within
- * half a kernel of either end, also of a closed contour, and where those two points coincide. */
+ * counter-clockwise, but positive in real-world units whose y axis runs up. The kernel is odd and
+ * at least 3; noise calls for 21 or more. It is 0 within half a kernel of either end, also of a
+ * closed contour, and where those two points coincide. */
 OVRA_API ContourCurvature_struct* ovraContourComputeCurvature(GRImage_struct* contourImage,
                                                               uint32_t kernelSize);
 /* The stretches whose curvature lies in one of the ranges. With none the result is NULL, and

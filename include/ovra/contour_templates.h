@@ -1,5 +1,10 @@
 /* A contour template lets ovraContourComputeDistances find the master wherever it lies in the
- * target, with a score of 800 or more. ovra/geometric_match.h describes the matcher. */
+ * target, with a score of 800 or more. ovra/geometric_match.h describes the matcher.
+ *
+ * Under perspective, a lens or oblong pixels, correct both images first
+ * (ovraCorrectCalibratedImage). Otherwise a good part that lies turned is another shape in pixels,
+ * and up to 4.6 units off where its true defect is 1.2; on corrected images only the defect is
+ * reported. */
 #pragma once
 
 #include "ovra/contour_analysis.h"

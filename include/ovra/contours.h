@@ -5,8 +5,8 @@
  * Its fit and curvature stay with it until the next ones; copies of the image keep their own.
  * Without a contour the functions fail with 0xBFF605AF. Where the image was calibrated at the
  * extraction, there are real-world results too; otherwise those lists are empty and those numbers
- * 0. Angles are degrees, counter-clockwise on the screen. One ovraDispose releases a result with
- * all its lists; an empty list is not NULL. */
+ * 0. Angles are degrees, counter-clockwise on the screen, but clockwise in real-world units whose y
+ * axis runs up. One ovraDispose releases a result with all its lists; an empty list is not NULL. */
 #pragma once
 
 #include "ovra/curves.h"
@@ -101,7 +101,8 @@ OVRA_API ContourInfo_struct* ovraContourInfo(const GRImage_struct* contourImage)
 
 /* Adds the points and the fit of the contour of `contourImage` to the overlay of `image`. On
  * another image than its own, a contour lies where it was found. NULL settings draw nothing, and a
- * NULL `group` is the unnamed one. A contour that was read from a file is drawn as an open one. */
+ * NULL `group` is the unnamed one. A contour that was read from a file counts as an open one,
+ * also for the arcs of its fits. */
 OVRA_API int ovraContourOverlay(GRImage_struct* image, const GRImage_struct* contourImage,
                                 const ContourOverlaySettings_struct* points,
                                 const ContourOverlaySettings_struct* fit, const char* group);

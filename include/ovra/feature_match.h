@@ -1,7 +1,8 @@
 /* Finding parts by their features: circles, arcs, corners, legs, rectangles, lines and closed
  * curves. It suits parts of plain outline with clear edges, and finds several kinds in one search.
  *
- * Images are U8. Positions, angles, options and results are those of ovra/geometric_match.h, but:
+ * Images are U8. Positions, angles, options and results are those of ovra/geometric_match.h, which
+ * also tells what a calibration that is not linear does to a search, but:
  * - A template serves at all angles and scales; nothing of that is learnt.
  * - The subpixel flag raises the refinement of a pose from 3 iterations to `refinementIterations`.
  * - A match's corners are the template's points (0, 0), (width, 0), (width, height), (0, height).

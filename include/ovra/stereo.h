@@ -49,15 +49,17 @@ typedef struct StereoLearnOptions_struct {
 /* How far the right camera's grid points lie, in pixels, from where the left camera's put them, and
  * from their epipolar lines. A score is 1 if all points of both agree. Where no point could be
  * compared, distances are DBL_MAX and scores 0. Grids that are numbered from different points give
- * a wrong baseline, which these values cannot show. */
+ * a wrong baseline unless the origins were moved, and these values cannot show it. */
 typedef struct StereoCalibrationQuality {
   double maxReprojectionDistance, reprojectionScore;
   double maxEpipolarDistance, epipolarScore;
 } StereoCalibrationQuality;
 
-/* The images have one type and size. The rig follows from the poses of the first view alone; if the
- * origins were moved, they must lie on the same grid point. Once the images and their camera models
- * are accepted, a failure leaves the session uncalibrated. */
+/* The images have one type and size. The rig follows from the poses of the first view alone. If the
+ * origins were moved, they must lie on one grid point AS THE FIRST VIEW SHOWS IT: taken from the
+ * last view, they put the baseline of 16 in 40 exact rigs 20 to 28 mm off, at reprojection
+ * distances of 0. Once the images and their camera models are accepted, a failure leaves the
+ * session uncalibrated. */
 OVRA_API int ovraLumeno3DLearnBincocularStereoCalibration(const GRImage_struct* left,
                                                           const GRImage_struct* right,
                                                           Lumeno3DSessionHandle* session,
@@ -81,7 +83,8 @@ typedef struct StereoCalibrationInfo_struct {
 } StereoCalibrationInfo_struct;
 
 /* Adds to each region the rectangle that the picture fills in its rectified image; it may reach
- * past the right and the lower edge. The result is released with ovraDispose. */
+ * past the right and the lower edge. Neither region is NULL. The result is released with
+ * ovraDispose. */
 OVRA_API StereoCalibrationInfo_struct* ovraLumeno3DBincocularGetCalibrationInfo(
     Lumeno3DSessionHandle* session, ROI_struct* leftRegion, ROI_struct* rightRegion);
 
@@ -195,8 +198,8 @@ typedef struct StereoDepthRange {
 } StereoDepthRange;
 
 /* The results are float images, NaN where the disparity is invalid or the depth outside the range.
- * `depthError` gets the change of depth for one pixel of disparity. A disparity that is exactly
- * that of infinity gives the focal length as its depth. */
+ * `depthError`, which is never NULL, gets the change of depth for one pixel of disparity. A
+ * disparity that is exactly that of infinity gives the focal length as its depth. */
 OVRA_API int ovraLumeno3DBincocularStereoGetDepthImage(
     const GRImage_struct* disparity, GRImage_struct* depth, GRImage_struct* depthError,
     Lumeno3DSessionHandle* session, uint32_t unused, float invalid, const StereoDepthRange* range);

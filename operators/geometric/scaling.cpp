@@ -135,7 +135,9 @@ Status ExtractImageWithOverlays2(const GRImage_struct* source, GRImage_struct* d
       // The corner is limited to the source, which must therefore still have its old size.
       return WriteApart(source, destination, [&](GRImage_struct* target) {
         ThrowIfError(ExtractImpl(source, target, bounds, 1, 1));
-        ThrowIfError(CopyCalibrationForSubimage(source, target, {bounds.left, bounds.top}));
+        const Point_struct corner = {std::clamp(bounds.left, 0, std::max(0, source->width - 1)),
+                                     std::clamp(bounds.top, 0, std::max(0, source->height - 1))};
+        ThrowIfError(CopyCalibrationForSubimage(source, target, corner));
       });
     }
     ThrowIfError(ExtractImpl(source, destination, bounds, xStep, yStep));

@@ -18,7 +18,7 @@ using testing::Pointwise;
 struct ScaledCalibration final : StandInCalibration {
   ScaledCalibration(double x, double y) : step{x, y} {
     SetLinear(true);
-    facts_.axis.direction = y > 0;
+    facts_.axes.mirrored = y < 0;
   }
   bool Transform(PointDouble& point, Towards) const override {
     const bool holds = point.x >= 0 && point.y >= 0 && IsInRegion(point);

@@ -2,6 +2,7 @@
 
 #include <cfloat>
 
+#include "calibration/view/side_turn.h"
 #include "geometry/points.h"
 #include "geometry/rotated_outline.h"
 #include "platform/services/regions/angles.h"
@@ -46,17 +47,12 @@ PatternMatchRecord ConvertMatchToCalibratedReport(PatternMatchRecord match,
     TransformPointByCalibration(point, calibration, Towards::kRealWorld, WorldUnits::kReal);
     return ToFloat(point);
   };
-  constexpr float kAxisPixels = 20;
-  constexpr double kNegligibleRadians = 0x1p-13;
-  const PointFloat alongAxis = toWorld({match.position.x + kAxisPixels, match.position.y});
+  const double angle =
+      WithinOneTurn(match.rotation +
+                    TurnOfSide(ToDouble(match.corner[0]), ToDouble(match.corner[1]), calibration));
   match.position = toWorld(match.position);
   for (PointFloat& corner : match.corner) corner = toWorld(corner);
 
-  const PointDouble axis = ToDouble(alongAxis) - ToDouble(match.position);
-  double turn = std::atan2(axis.y, axis.x);
-  if (std::abs(turn) < kNegligibleRadians) turn = 0;
-  if (calibration.GetAxisDirection() == 1) turn = -turn;
-  const double angle = WithinOneTurn(ToDegrees(turn) + match.rotation);
   match.rotation = float(angle >= 180 ? angle - 360 : angle);
   if (match.rotation < FLT_EPSILON) match.rotation += 360;
   return match;

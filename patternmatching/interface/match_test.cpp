@@ -4,6 +4,7 @@
 
 #include "frame/objects/match_records.h"
 #include "gw.h"
+#include "platform/services/regions/angles.h"
 #include "platform/services/regions/roi_shapes.h"
 #include "testing/checks.h"
 #include "testing/files.h"
@@ -190,6 +191,13 @@ TEST(MatchPattern, TheOffsetTurnsWithThePartAndACalibrationConvertsIt) {
     EXPECT_FLOAT_EQ(match.calibratedRotation, match.rotation);
   }
   EXPECT_EQ(FindPattern(tray, Learnt({0, 0}), {2, 1, 0}).at(0).calibratedRotation, 360);
+
+  // Oblong pixels turn the part's upper side, of 30 degrees.
+  const TestImage slanted = TrayOfParts(120, 100, {{60, 50, 30}});
+  const CalibrationGrid oblong{0.5, 1, 0};
+  ASSERT_TRUE(ovraSetSimpleCalibration2(slanted, &oblong));
+  const Matches matches = FindPattern(slanted, Learnt({20, 40}), {2, 1, 800, {kCircle}});
+  EXPECT_NEAR(matches.at(0).calibratedRotation, ToDegrees(std::atan(2 / std::sqrt(3))), 0.3);
 }
 
 TEST(MatchPattern, LeavesWhatADefectMapNeeds) {

@@ -1,29 +1,14 @@
 #include "tracking/session/reports.h"
 
-#include <algorithm>
-
+#include "calibration/view/side_turn.h"
 #include "geometry/points.h"
-#include "platform/services/regions/angles.h"
 
 namespace Tracking {
 namespace {
 
-// The real-world direction of the image's rows at the bottom of a rectangle, counter-clockwise.
-double RowDirection(std::span<const PointDouble> corners, bool turns,
-                    const ImageCalibrationView& calibration) {
-  constexpr double kTurnedBase = 30;  // pixels
-  const double left = std::ranges::min(corners, {}, &PointDouble::x).x;
-  const double bottom = std::ranges::max(corners, {}, &PointDouble::y).y;
-  PointDouble ends[] = {{left, bottom}, {turns ? left + kTurnedBase : corners[2].x, bottom}};
-  calibration.PixelToRealWorld(ends);
-  const double angle = ToDegrees(std::atan2(ends[1].y - ends[0].y, ends[1].x - ends[0].x));
-  return calibration.GetAxisDirection() == 1 ? -angle : angle;
-}
-
-void ConvertToRealWorld(ObjectTrackReport& report, bool turns,
-                        const ImageCalibrationView& calibration) {
+void ConvertToRealWorld(ObjectTrackReport& report, const ImageCalibrationView& calibration) {
   std::vector<PointDouble>& corners = report.corners;
-  report.angle += RowDirection(corners, turns, calibration);
+  report.angle += TurnOfSide(corners[3], corners[2], calibration);  // along the length
   if (report.angle > 180) report.angle -= 180;
   if (report.angle < 0) report.angle += 180;
   calibration.PixelToRealWorld(corners);
@@ -37,13 +22,13 @@ void TrackReports::AddMissing(const std::string& label) {
   realWorld.push_back({label});
 }
 
-void TrackReports::Add(const std::string& label, const Sighting& sighting, bool turns,
+void TrackReports::Add(const std::string& label, const Sighting& sighting,
                        const ImageCalibrationView& calibration) {
   ObjectTrackReport report{label, sighting.score, sighting.angle, PixelCentre(sighting.centre), {},
                            true};
   for (const int i : {0, 1, 2, 3, 0}) report.corners.push_back(PixelCentre(sighting.corners[i]));
   pixels.push_back(report);
-  if (calibration.IsCalibrated()) ConvertToRealWorld(report, turns, calibration);
+  if (calibration.IsCalibrated()) ConvertToRealWorld(report, calibration);
   realWorld.push_back(std::move(report));
 }
 

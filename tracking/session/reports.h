@@ -17,8 +17,7 @@ struct ObjectTrackReport {
 
 struct TrackReports {
   void AddMissing(const std::string& label);
-  // `turns`: the object's rectangle has an angle of its own.
-  void Add(const std::string& label, const Sighting& sighting, bool turns,
+  void Add(const std::string& label, const Sighting& sighting,
            const ImageCalibrationView& calibration);
 
   std::vector<ObjectTrackReport> pixels, realWorld;

@@ -208,7 +208,7 @@ TrackReports ObjectTrackingRefnum::TrackObjects(const GRImage_struct* frame, int
     for (auto& object : tracker.objects) {
       ThrowUnless(object.model.pixelType == EffectiveType(frame), kTrackingTypeDiffers);
       if (const auto sighting = TrackObject(frame, tracker, minimumScore, object))
-        reports.Add(object.label, *sighting, data->IsExtended(), calibration);
+        reports.Add(object.label, *sighting, calibration);
       else
         reports.AddMissing(object.label);
     }

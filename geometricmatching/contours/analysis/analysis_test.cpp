@@ -5,6 +5,7 @@
 #include "gw/contours.h"
 #include "platform/services/attachments/overlays.h"
 #include "platform/services/regions/angles.h"
+#include "platform/services/regions/roi_shapes.h"
 #include "testing/checks.h"
 #include "testing/contours.h"
 #include "testing/files.h"
@@ -39,6 +40,17 @@ TEST(ContourFits, FindCirclesAndTheirArcs) {
   GW_ContourFit_Circle(image.ref(), 3, 0, &arc, &error);
   EXPECT_NEAR(arc.startAngle, 300, 1);
   EXPECT_NEAR(arc.endAngle, 60, 1);
+
+  // A half disc, whose trace begins on the arc or on the straight side.
+  for (int turn = 0; turn < 360; turn += 60) {
+    const PointDouble cutOff = ScreenDirection(turn);
+    const TestImage half = WithContour(PartImage(240, 240, [&](PointDouble p) {
+      return std::max(kDisc(p), Dot(p - kDisc.centre, cutOff));
+    }));
+    const auto circle = Owned(ovraContourFitCircle(half, 1.5, 1));
+    EXPECT_NEAR(std::remainder(circle->startAngle - turn - 90, 360), 0, 8);
+    EXPECT_NEAR(std::remainder(circle->endAngle - turn + 90, 360), 0, 8);
+  }
 }
 
 TEST(ContourFits, FindEllipses) {

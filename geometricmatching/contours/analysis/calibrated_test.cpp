@@ -1,5 +1,7 @@
+#include "testing/calibration_scene.h"
 #include "testing/checks.h"
 #include "testing/contours.h"
+#include "testing/point_checks.h"
 
 namespace {
 
@@ -32,11 +34,13 @@ TEST(CalibratedContour, IsFittedAndClassifiedInRealWorldUnits) {
   EXPECT_NEAR(all.realWorldLength, kScale * all.pixelLength, 1e-3);
 }
 
-TEST(CalibratedContour, InAnImageOfItsOwnHasDistancesThatStartOnIt) {
+TEST(CalibratedContour, InAnImageOfItsOwnKeepsItsPlaceAndHasDistancesThatStartOnIt) {
   for (const int outerRadius : {55, 65}) {  // the second box reaches above the image
     const TestImage part;
     const auto points = Extract(CalibratedPart(0), RingRegion({70, 60}, 30, outerRadius),
                                 OVRA_CONTOUR_INWARDS, OVRA_CONTOUR_NEAREST, {}, part);
+    const PointDouble corner{70.0 - outerRadius - 20, 60.0 - outerRadius - 10};
+    EXPECT_THAT(ToFloat(RealWorldOf(part, {0, 0})), NearPoint(kScale * corner));
     const auto circle = Owned(ovraContourFitCircle(part, 3, 0));
     EXPECT_NEAR(circle->centre.y, kScale * (outerRadius - 0.4), 0.02);
     const auto distances = Owned(ovraContourComputeDistances(part, part, nullptr, 0));

@@ -46,10 +46,23 @@ struct Arc {
   double start, end;
 };
 
+// `used` is sorted, and points into a closed contour of `count` points. Its trace may have begun
+// anywhere on the arc, which begins after the widest gap; on a tie it begins with the trace.
+void BeginAfterWidestGap(std::span<int32_t> used, size_t count) {
+  size_t first = 0, widest = used[0] + count - used.back();
+  for (size_t i = 1; i < used.size(); ++i) {
+    const size_t gap = used[i] - used[i - 1];
+    if (gap > widest) widest = gap, first = i;
+  }
+  std::ranges::rotate(used, used.begin() + first);
+}
+
 // From the first to the last point that was used, or of all, by way of the middle one.
-Arc CoveredArc(std::span<const PointFloat> points, std::span<int32_t> used, PointFloat centre) {
+Arc CoveredArc(std::span<const PointFloat> points, std::span<int32_t> used, PointFloat centre,
+               bool closed) {
   std::ranges::sort(used);
   const bool some = used.size() >= 3;
+  if (some && closed) BeginAfterWidestGap(used, points.size());
   const size_t count = some ? used.size() : points.size();
   const auto angle = [&](size_t i) {
     return AngleOfVectorDegrees(ToDouble(points[some ? used[i] : i]) - ToDouble(centre));
@@ -81,6 +94,7 @@ ContourLineFitReport FitContourLine(GRImage_struct* image, double pixelRadius) {
 
 ContourCircleFitReport FitContourCircle(GRImage_struct* image, double pixelRadius,
                                         bool rejectOutliers) {
+  const bool closed = GetContour(image)->closed;
   return InstallFit(image, pixelRadius, [&](Points points, double radius) {
     const std::vector<PointFloat> floats = ToFloats(points);
     CircleFit fit;
@@ -88,13 +102,14 @@ ContourCircleFitReport FitContourCircle(GRImage_struct* image, double pixelRadiu
     ThrowIfError(
         FitCircleCore(floats, {rejectOutliers, kMinimumScore, radius, kMaxIterations}, fit, &used));
     ThrowUnless(!rejectOutliers || fit.keptCount > 0, kNoSolution);
-    const auto [start, end] = CoveredArc(floats, used, fit.centre);
+    const auto [start, end] = CoveredArc(floats, used, fit.centre, closed);
     return ContourCircleFitReport{fit.centre, fit.radius, start, end};
   });
 }
 
 ContourEllipseFitReport FitContourEllipse(GRImage_struct* image, double pixelRadius,
                                           bool rejectOutliers) {
+  const bool closed = GetContour(image)->closed;
   return InstallFit(image, pixelRadius, [&](Points points, double radius) {
     const std::vector<PointFloat> floats = ToFloats(points);
     EllipseFit fit;
@@ -102,7 +117,7 @@ ContourEllipseFitReport FitContourEllipse(GRImage_struct* image, double pixelRad
     ThrowIfError(FitEllipseDispatch(floats, {rejectOutliers, kMinimumScore, radius, kMaxIterations},
                                     fit, &used));
     ThrowUnless(!rejectOutliers || fit.keptCount > 0, kNoSolution);
-    const auto [start, end] = CoveredArc(floats, used, fit.centre);
+    const auto [start, end] = CoveredArc(floats, used, fit.centre, closed);
     const auto [from, to] = fit.majorAxis;
     const double orientation = ToDegrees(std::atan2(double(from.y - to.y), double(to.x - from.x)));
     return ContourEllipseFitReport{

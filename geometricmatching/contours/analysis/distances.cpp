@@ -18,17 +18,15 @@ std::vector<Field> Column(Records records, Field LineSegment::*field) {
   return column;
 }
 
-// A contour that was moved to an image of its own has left that image's calibration in two ways:
-// its real-world points count from the corner of the box, and the calibration stops at the edge of
-// the source where the box went beyond. The first point tells the former, which is not stored.
+// The real-world points of a contour that was moved to an image of its own count from the corner of
+// its box. That is not stored, but the first point tells it.
 std::vector<LineSegment> Converted(Records records, Towards direction, const Contour& contour,
                                    const GRImage_struct* image) {
   const ImageCalibrationView view(image);
   ThrowUnless(view.IsCalibrated(), kNotCalibrated);
-  const PointDouble pixelShift{std::min(contour.offset.x, 0.0), std::min(contour.offset.y, 0.0)};
-  PointDouble first = contour.pixel.points[0] + pixelShift;
+  PointDouble first = contour.pixel.points[0];
   view.PixelToRealWorld({&first, 1});
-  PointDouble before = pixelShift, after = first - contour.realWorld.points[0];
+  PointDouble before = {0, 0}, after = first - contour.realWorld.points[0];
   if (direction == Towards::kPixels) std::swap(before, after);
 
   std::vector<PointDouble> points;

@@ -10,8 +10,8 @@ void MoveToCorrectedImage(std::span<DirectedPoint> edges, const ImageCalibration
   std::vector<PointDouble> points;
   for (const DirectedPoint& edge : edges) points.push_back(factor * edge.at);
   view.Convert(points, Towards::kRealWorld, WorldUnits::kCorrectedPixels);
-  const bool mirrored = view.GetAxisDirection() == 0;
-  const int turn = Saturate<int>(std::round(AxisTurn(view))) % 360;
+  const bool mirrored = view.IsMirrored();
+  const int turn = int(std::round(view.AxisTurn()));
   for (size_t i = 0; DirectedPoint & edge : edges) {
     const auto [x, y] = points[i++];
     edge.at = PointDouble{x, mirrored ? view.GetImageHeight() - y : y} / factor;
