@@ -7,6 +7,17 @@
 #include "platform/services/regions/roi_shapes.h"
 
 namespace barcode {
+namespace {
+
+// About the centre, if the label runs rather down the image than across. Twice changes nothing.
+RectBounds QuarterTurned(const RectBounds& bounds, double angle) {
+  if (std::abs(std::remainder(angle, 180)) <= 45) return bounds;
+  const int width = bounds.right - bounds.left, height = bounds.bottom - bounds.top;
+  const int left = bounds.left + (width - height) / 2, top = bounds.top - (width - height) / 2;
+  return {left, top, left + height, top + width};
+}
+
+}  // namespace
 
 PointDouble WholeCentre(const TurnedBox& box) {
   return {double((int64_t{box.left} + box.right) / 2), double((int64_t{box.top} + box.bottom) / 2)};
@@ -15,6 +26,15 @@ PointDouble WholeCentre(const TurnedBox& box) {
 TurnedBox TruncatedBox(double left, double top, double right, double bottom, double angle) {
   return {Saturate<int32_t>(left), Saturate<int32_t>(top), Saturate<int32_t>(right),
           Saturate<int32_t>(bottom), angle};
+}
+
+TurnedBox BoxAlong(const LabelArea& area) {
+  const auto [left, top, right, bottom] = QuarterTurned(area.bounds, area.angle);
+  return {left, top, right, bottom, area.angle};
+}
+
+LabelArea AreaOf(const TurnedBox& box) {
+  return {QuarterTurned({box.left, box.top, box.right, box.bottom}, box.angle), box.angle};
 }
 
 TurnedBox BoxOfRegion(const ROI_struct* roi) {

@@ -8,7 +8,19 @@
 
 namespace barcode {
 
+// A rectangle in a label's own directions: the width runs along the label, the height along its
+// bars.
 using TurnedBox = GW_RotatedRect;
+
+// An upright part of the image, and the angle of the label that lies in it.
+struct LabelArea {
+  RectBounds bounds;
+  double angle;
+};
+
+// Either has the other's centre and sides: which of these is the width changes at 45 degrees.
+TurnedBox BoxAlong(const LabelArea& area);
+LabelArea AreaOf(const TurnedBox& box);
 
 // A place that may hold a label, which runs along the angle of the box.
 struct BarcodeRegion {

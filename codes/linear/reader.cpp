@@ -42,28 +42,51 @@ void Admit(DecodedBarcode barcode, const ROI_struct* roi, Barcodes& accepted) {
   accepted.push_back(std::move(barcode));
 }
 
+// To a few pixels.
+bool IsSamePlace(const TurnedBox& a, const TurnedBox& b) {
+  constexpr int kNear = 10;
+  return std::abs(a.left - b.left) <= kNear && std::abs(a.top - b.top) <= kNear &&
+         std::abs(a.right - b.right) <= kNear && std::abs(a.bottom - b.bottom) <= kNear;
+}
+
+// Labels of wide bars are sought in a second search, as that joins labels beside each other. It
+// follows where the first has read nothing, leaves out the places that were `tried` in that, and
+// takes sure readings alone.
 Barcodes SearchAndRead(const GRImage_struct* image, const ROI_struct* roi,
-                       const ReadRequest& request) {
-  auto [regions, smallArea] =
-      LocateBarcodeRegions(image, roi, request.options, /*several=*/request.maxCount > 1);
+                       const ReadRequest& request,
+                       const std::vector<BarcodeRegion>* tried = nullptr) {
+  auto [regions, smallArea] = LocateBarcodeRegions(
+      image, roi, request.options, /*several=*/request.maxCount > 1, /*wideBars=*/tried != nullptr);
   const size_t wanted = smallArea ? 1 : std::max(request.maxCount, 0);
-  regions.resize(std::min(regions.size(), std::max<size_t>(2 * wanted, 5)));
+  regions.resize(std::min(regions.size(), tried ? wanted : std::max<size_t>(2 * wanted, 5)));
+  if (tried) {
+    std::erase_if(regions, [&](const BarcodeRegion& region) {
+      return std::ranges::any_of(
+          *tried, [&](const BarcodeRegion& other) { return IsSamePlace(region.box, other.box); });
+    });
+  }
   const bool onlyPharmacode =
       request.symbologies.size() == 1 && request.Wants(OVRA_BARCODE_PHARMACODE);
   if (smallArea && onlyPharmacode && std::abs(regions[0].box.angle - 178) <= 2)
     regions[0].box.angle = 0;
 
+  const int bandsOfRegion = tried ? 4 : 15;  // such large labels are read by one of the first
   RegionSearch search(image, request);
   Barcodes accepted;
   for (const BarcodeRegion& region : regions) {
     if (size_t(std::ranges::count(accepted, kFullConfidence, &Reading::confidence)) >= wanted)
       break;
-    std::optional<DecodedBarcode> barcode = search.ReadLocated(region);
+    std::optional<DecodedBarcode> barcode = search.ReadLocated(region, bandsOfRegion);
     if (!barcode) continue;
     const double breadth = ShortSide(region.box);
     RefineBarcodeBounds(image, *barcode, breadth,
                         request.options.useRoiAsRegion == 0 ? kLeastBoxHeight : breadth);
     Admit(std::move(*barcode), roi, accepted);
+  }
+  if (accepted.empty() && !smallArea && !tried) return SearchAndRead(image, roi, request, &regions);
+  if (tried) {
+    std::erase_if(accepted,
+                  [](const DecodedBarcode& one) { return one.confidence < kFullConfidence; });
   }
   std::ranges::stable_sort(accepted, std::greater{}, &Reading::confidence);
   accepted.resize(std::min(accepted.size(), wanted));

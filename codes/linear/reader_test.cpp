@@ -1,6 +1,7 @@
 #include "geometry/points.h"
 #include "gw/barcodes.h"
 #include "platform/services/images/convert.h"
+#include "platform/services/regions/roi_shapes.h"
 #include "testing/barcode_labels.h"
 #include "testing/checks.h"
 #include "testing/regions.h"
@@ -61,6 +62,60 @@ TEST(ReadBarcode2, ListsEachLabelOfASheetOnceFromTheTop) {
     BlurAndAddNoise(sheet, {});
     EXPECT_EQ(Texts(FindLabels(sheet, kAllButPharmacode, 6)), texts) << width;
   }
+}
+
+TEST(ReadBarcode2, ListsTheLabelsOfASheetOnItsSide) {
+  const TestImage sheet = GeneratedImage<PixelU8>(1000, 1000, [](int, int) { return 215; });
+  std::vector<std::string> texts;
+  for (int i = 0; i < 6; ++i) {
+    const Label label = LabelOf(KindOf(OVRA_BARCODE_EAN13), "40063813339" + std::to_string(i));
+    PaintSymbol(sheet, ModulesOf(label.widths),
+                {.moduleSize = 4, .degrees = 90, .rowHeight = 25, .offset = {150 * (i - 2.5), 0}});
+    texts.push_back(label.text);
+  }
+  std::vector<std::string> found =
+      Texts(FindLabels(sheet, {OVRA_BARCODE_EAN13}, 6, nullptr, {3, 30, 8, 0}));
+  std::ranges::sort(found);
+  EXPECT_EQ(found, texts);
+}
+
+TEST(ReadBarcode2, FindsALargeLabelAloneInTheImage) {
+  for (const uint32_t type : {OVRA_BARCODE_EAN13, OVRA_BARCODE_CODE128}) {
+    for (const double degrees : {0, 30, 90, 180}) {
+      const Label label = RandomLabel(KindOf(type), 5);
+      const SymbolScene scene{
+          .moduleSize = 8, .degrees = degrees, .noise = 0, .rowHeight = 40, .margin = 80};
+      EXPECT_EQ(Texts(FindLabels(Picture(label, scene), {type})), std::vector{label.text})
+          << type << ' ' << degrees;
+    }
+  }
+}
+
+TEST(ReadBarcode2, ATurnedLabelIsReadAndOutlinedInItsOwnDirections) {
+  const Label label = LabelOf(KindOf(OVRA_BARCODE_EAN13), "400638133393");
+  const SymbolModules bars = ModulesOf(label.widths);
+  for (const double degrees : {30, 60, 90, 120, 270}) {
+    const auto [image, corners] =
+        DrawSymbol(bars, {.moduleSize = 4, .degrees = degrees, .rowHeight = 40, .margin = 100});
+    const auto list = FindLabels(image, {OVRA_BARCODE_EAN13});
+    ASSERT_EQ(Texts(list), std::vector{label.text}) << degrees;
+    const PointFloat* const found = list->results->bounds;
+    const PointDouble off = (ToDouble(found[0]) + ToDouble(found[2])) / 2 -
+                            (ToDouble(corners[0]) + ToDouble(corners[2])) / 2;
+    EXPECT_LT(std::abs(Dot(off, ScreenDirection(degrees))), 2) << degrees;
+  }
+
+  // In a narrow region at the border, and with the middle of the bars scratched away.
+  const TestImage page = GeneratedImage<PixelU8>(800, 800, [](int, int) { return 215; });
+  PaintSymbol(page, bars, {.moduleSize = 4, .degrees = 90, .rowHeight = 15, .offset = {-350, 0}});
+  for (const double aside : {-42.5, 42.5}) {
+    PaintSymbol(page, bars,
+                {.moduleSize = 4, .degrees = 90, .rowHeight = 16, .offset = {100 + aside, 0}});
+  }
+  const AutoROI narrow = RegionOf({{OVRA_CONTOUR_RECT, {5, 160, 95, 640}}});
+  EXPECT_EQ(Texts(FindLabels(page, {OVRA_BARCODE_EAN13}, 1, narrow)), std::vector{label.text});
+  const AutoROI scratched = RegionOf({{OVRA_CONTOUR_RECT, {200, 0, 800, 800}}});
+  EXPECT_EQ(Texts(FindLabels(page, {OVRA_BARCODE_EAN13}, 1, scratched)), std::vector{label.text});
 }
 
 TEST(ReadBarcode2, ReadsUpToTheBorderOfTheImage) {
@@ -168,8 +223,8 @@ SymbolScene Flawless(int ink = 20, double degrees = 0) {
 
 TEST(GradeBarcode, FlawlessLabelsGetTenAs) {
   for (int seed = 0; const LabelKind& kind : kLabelKinds) {
-    const bool upsideDown = ++seed % 2 && kind.type != OVRA_BARCODE_PHARMACODE;
-    EXPECT_EQ(Grades(Picture(RandomLabel(kind, seed), Flawless(20, 180 * upsideDown)), kind.type,
+    const int quarterTurns = ++seed % 4 * (kind.type != OVRA_BARCODE_PHARMACODE);
+    EXPECT_EQ(Grades(Picture(RandomLabel(kind, seed), Flawless(20, 90 * quarterTurns)), kind.type,
                      seed - 3),
               "AAAAAAAAAA")
         << kind.name;

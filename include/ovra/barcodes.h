@@ -38,7 +38,8 @@ typedef enum BarcodeType_enum {
   OVRA_BARCODE_UPCA = 256, /* as the EAN-13 that begins with '0' */
   /* Read from the left, or along the region's angle where that is scanned as it is. */
   OVRA_BARCODE_PHARMACODE = 512,
-  /* The linkage flag, '0' or '1'. The text has neither leading zeros nor the check digit. */
+  /* The linkage flag, '0' or '1'. The text has neither leading zeros nor the check digit. Ask for
+   * it last: one EAN-13 or UPC-A in 5,000 also reads as one, at 1000. */
   OVRA_BARCODE_DATABAR_LIMITED = 1024
 } BarcodeType_enum;
 
@@ -62,7 +63,10 @@ OVRA_API BarcodeResult* ovraReadBarcode(const GRImage_struct* image, uint32_t ty
 typedef struct BarcodeReadOptions {
   /* Labels are sought in cells of this many pixels and one more, but of no more than a 256th of the
    * image's longer side, and of 2 to 10. Labels less than about 15 cells high may be missed, as may
-   * those within 12 cells of the border: for small labels in a large image take 3. */
+   * those within 12 cells of the border: for small labels in a large image take 3, and also for
+   * several labels. Those beneath each other are told apart if they are higher than 2 c cells of c
+   * pixels (98 pixels in an image of 1800). Of those beside each other in one line, less than about
+   * 25 cells apart, one is read: give each a region of its own, or take 1. */
   int32_t cellSizeLimit;
   int32_t edgeThreshold;   /* the least strength of a bar's edge, in grey levels */
   int32_t minimumBarCount; /* lower it for a Pharmacode of fewer bars */
@@ -78,8 +82,8 @@ typedef struct BarcodeResult2 {
   uint32_t type;
   float confidence;
   /* The outline, closed by its first point: 5 pixels longer than the bars at either end, and at
-   * least 50 high, or as high as a region that is taken as the label. It may begin at either end.
-   */
+   * least 50 high, or as high as a region that is taken as the label. It may begin at either end,
+   * and its angle is up to 7 degrees off. */
   PointFloat* bounds;
   uint32_t boundsCount; /* 5 */
 } BarcodeResult2;
@@ -109,7 +113,8 @@ typedef struct BarcodeGradingRequest {
 } BarcodeGradingRequest;
 
 /* The grades of a label, each 'A' to 'D' or 'F'. Most are the mean of ten scans across the outline,
- * rounded up, so bars that are lower than the outline lose. Reflectance counts in percent of the
+ * rounded up, so bars that are lower than the outline lose, as do those that it does not follow:
+ * one flawless turned label in five to ten is graded B or C. Reflectance counts in percent of the
  * scan's brightest point, not of a calibrated white. */
 typedef enum BarcodeGrade_enum {
   OVRA_BARCODE_GRADE_OVERALL,         /* each scan's worst grade; the quiet zone has no part */

@@ -79,11 +79,13 @@ std::vector<Run> SplitProfileRuns(std::span<const double> profile) {
 
 }  // namespace
 
-double LengthWithin(const TurnedBox& box) {
-  const bool diagonal = std::abs(std::remainder(box.angle, 90)) > 20;
-  const PointDouble along = ScreenDirection(box.angle);
-  const double extent = WidthOf(box) * std::abs(along.x) + HeightOf(box) * std::abs(along.y);
-  return diagonal ? extent : LongSide(box);
+double LengthWithin(const LabelArea& area) {
+  const auto [left, top, right, bottom] = area.bounds;
+  const double width = right - left, height = bottom - top;
+  const bool diagonal = std::abs(std::remainder(area.angle, 90)) > 20;
+  const PointDouble along = ScreenDirection(area.angle);
+  return diagonal ? width * std::abs(along.x) + height * std::abs(along.y)
+                  : std::max(width, height);
 }
 
 CandidateFinder::CandidateFinder(const GRImage_struct* image, CellPlane codes, int cellSize,
@@ -100,16 +102,17 @@ void CandidateFinder::FindRegionCandidates(const GRImage_struct* mask) {
   const double leastPixels = std::trunc(mask->width * 0.75 * mask->height / 100);
   for (const auto& [area, cells] : ParticlesOf(mask)) {
     if (area * pixelsPerCell_.x * pixelsPerCell_.y <= leastPixels) continue;
-    const TurnedBox box =
-        InPixels(cells, DominantAngleInRect(codes_, cells, PixelsOf<PixelU8>(mask)));
+    const LabelArea label =
+        InPixels({cells, DominantAngleInRect(codes_, cells, PixelsOf<PixelU8>(mask))});
     const double fill = area / (double(cells.right - cells.left) * (cells.bottom - cells.top));
     const bool maySplit = several_ || (fill > 0.34 && fill < 0.48);
-    if (!maySplit || !AddSplit(box, cells)) AddWhole(box);
+    if (!maySplit || !AddSplit(label, cells)) AddWhole(label);
   }
 }
 
-void CandidateFinder::AddWhole(const TurnedBox& box) {
+void CandidateFinder::AddWhole(const LabelArea& area) {
   constexpr int kLines = 5;
+  const TurnedBox box = BoxAlong(area);
   std::vector<EdgeRecord> edges = EdgesAcross(box);
   if (!AreEnough(edges)) {
     const int breadth = int(ShortSide(box));
@@ -120,12 +123,13 @@ void CandidateFinder::AddWhole(const TurnedBox& box) {
   }
   if (!AreEnough(edges)) return;
   const double score = edges.empty() ? 0 : StrongEdgesOf(edges).count + MeanStrength(edges);
-  candidates.push_back({{box, LengthWithin(box)}, score});
+  candidates.push_back({{box, LengthWithin(area)}, score});
 }
 
 // One candidate for each stretch of lines along the label that meet many edges. False if
 // there is none, as for a label of fewer cells in height than twice the size of a cell.
-bool CandidateFinder::AddSplit(const TurnedBox& box, const RectBounds& cells) {
+bool CandidateFinder::AddSplit(const LabelArea& area, const RectBounds& cells) {
+  const TurnedBox box = BoxAlong(area);
   const std::vector<double> profile = RakeEdgeProfile(box);
   if (profile.size() < 2 || IsEven(profile)) return false;
   const auto toCells = [&](size_t line) { return int(line * kRakeStep / cellSize_); };
@@ -140,13 +144,14 @@ bool CandidateFinder::AddSplit(const TurnedBox& box, const RectBounds& cells) {
     const int aside = (start + end) / 2 - toCells(profile.size()) / 2;
     const PointDouble at = Turned(centre, {0, double(aside)}, box.angle);
     const int x = int(at.x), y = int(at.y);
-    const TurnedBox part =
-        InPixels({x - halfLength, y - half, x + halfLength, y + half}, box.angle);
+    const LabelArea partCells =
+        AreaOf({x - halfLength, y - half, x + halfLength, y + half, box.angle});
+    const TurnedBox part = BoxAlong(InPixels(partCells));
     const auto& edges = EdgesAcross(part);
     if (!AreEnough(edges)) continue;
     const auto [count, sum] = StrongEdgesOf(edges);
-    candidates.push_back(
-        {{part, std::max(LongSide(part), LengthWithin(box))}, count > 0 ? count + sum / count : 0});
+    candidates.push_back({{part, std::max(LongSide(part), LengthWithin(area))},
+                          count > 0 ? count + sum / count : 0});
   }
   return candidates.size() > before;
 }
@@ -171,21 +176,23 @@ std::vector<double> CandidateFinder::RakeEdgeProfile(const TurnedBox& box) const
   return profile;
 }
 
-// On a line of the box's longer side, whose middle lies `down` pixels below that of the box.
-const std::vector<EdgeRecord>& CandidateFinder::EdgesAcross(const TurnedBox& box, double down) {
-  const PointDouble centre = WholeCentre(box);
+// On a line as long as the box's longer side, moved by so many pixels along the bars.
+const std::vector<EdgeRecord>& CandidateFinder::EdgesAcross(const TurnedBox& box, double aside) {
+  const PointDouble middle = Turned(WholeCentre(box), {0, aside}, box.angle);
   const double half = std::trunc(LongSide(box) / 2);
-  return FindEdgesAlongTurnedLine(search_, image_, {centre.x, centre.y + down}, {-half, 0},
-                                  {half, 0}, box.angle);
+  return FindEdgesAlongTurnedLine(search_, image_, middle, {-half, 0}, {half, 0}, box.angle);
 }
 
 bool CandidateFinder::AreEnough(const std::vector<EdgeRecord>& edges) const {
   return std::ssize(edges) >= options_.minimumBarCount;
 }
 
-TurnedBox CandidateFinder::InPixels(const RectBounds& cells, double angle) const {
+LabelArea CandidateFinder::InPixels(const LabelArea& cells) const {
+  const auto [left, top, right, bottom] = cells.bounds;
   const auto [x, y] = pixelsPerCell_;
-  return TruncatedBox(cells.left * x, cells.top * y, cells.right * x, cells.bottom * y, angle);
+  return {{Saturate<int32_t>(left * x), Saturate<int32_t>(top * y), Saturate<int32_t>(right * x),
+           Saturate<int32_t>(bottom * y)},
+          cells.angle};
 }
 
 }  // namespace barcode

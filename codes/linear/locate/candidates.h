@@ -11,8 +11,8 @@ struct RegionCandidate : BarcodeRegion {
   double score;  // grows with the number and the strength of its edges
 };
 
-// The length of a label that runs along the angle and has this box, not turned, around it.
-double LengthWithin(const TurnedBox& box);
+// The length of a label that fills the area.
+double LengthWithin(const LabelArea& area);
 
 class CandidateFinder {
  public:
@@ -26,12 +26,12 @@ class CandidateFinder {
   std::vector<RegionCandidate> candidates;
 
  private:
-  void AddWhole(const TurnedBox& box);
-  bool AddSplit(const TurnedBox& box, const RectBounds& cells);
+  void AddWhole(const LabelArea& area);
+  bool AddSplit(const LabelArea& area, const RectBounds& cells);
   std::vector<double> RakeEdgeProfile(const TurnedBox& box) const;
-  const std::vector<EdgeRecord>& EdgesAcross(const TurnedBox& box, double down = 0);
+  const std::vector<EdgeRecord>& EdgesAcross(const TurnedBox& box, double aside = 0);
   bool AreEnough(const std::vector<EdgeRecord>& edges) const;
-  TurnedBox InPixels(const RectBounds& cells, double angle) const;
+  LabelArea InPixels(const LabelArea& cells) const;
 
   const GRImage_struct* image_;
   CellPlane codes_;

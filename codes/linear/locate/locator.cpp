@@ -36,10 +36,15 @@ BarcodeRegion SmallAreaRegion(const GRImage_struct* image, const ROI_struct* roi
   if (roi && std::abs(std::trunc(area.angle) - angle) < 25) angle = std::trunc(area.angle);
   const PointDouble centre = WholeCentre(area);
   const PointDouble half{std::trunc(LongSide(area) / 2), std::trunc(ShortSide(area) / 2)};
-  const auto x = [&](double value) { return Limited(value, 0.0, image->width - 1.0); };
-  const auto y = [&](double value) { return Limited(value, 0.0, image->height - 1.0); };
-  const TurnedBox box = TruncatedBox(x(centre.x - half.x), y(centre.y - half.y),
-                                     x(centre.x + half.x), y(centre.y + half.y), angle);
+  TurnedBox box = TruncatedBox(centre.x - half.x, centre.y - half.y, centre.x + half.x,
+                               centre.y + half.y, angle);
+  const bool runsAcross = std::abs(std::remainder(angle, 180)) <= 20;
+  if (runsAcross) {  // any other may be longer than the image is wide
+    box.left = std::clamp(box.left, 0, image->width - 1);
+    box.right = std::clamp(box.right, 0, image->width - 1);
+    box.top = std::clamp(box.top, 0, image->height - 1);
+    box.bottom = std::clamp(box.bottom, 0, image->height - 1);
+  }
   return {box, LongSide(box)};
 }
 
@@ -76,11 +81,15 @@ void MaskOrientationGroup(CellPlane labels, uint8_t leader, Plane<uint8_t> mask)
 }
 
 // One lies within the other, or they begin at the same cell.
-bool Repeats(const TurnedBox& a, const TurnedBox& b, int cellSize) {
-  const PointDouble apart = WholeCentre(a) - WholeCentre(b);
-  const bool nested = std::abs(WidthOf(a) - WidthOf(b)) / 2 >= std::abs(apart.x) &&
-                      std::abs(HeightOf(a) - HeightOf(b)) / 2 >= std::abs(apart.y);
-  return nested || (std::abs(a.left - b.left) <= cellSize && std::abs(a.top - b.top) <= cellSize);
+bool Repeats(const RectBounds& a, const RectBounds& b, int cellSize) {
+  // Along one axis, with the middles as whole pixels.
+  const auto isNested = [](int64_t startA, int64_t endA, int64_t startB, int64_t endB) {
+    const int64_t apart = (startA + endA) / 2 - (startB + endB) / 2;
+    return std::abs((endA - startA) - (endB - startB)) >= 2 * std::abs(apart);
+  };
+  return (isNested(a.left, a.right, b.left, b.right) &&
+          isNested(a.top, a.bottom, b.top, b.bottom)) ||
+         (std::abs(a.left - b.left) <= cellSize && std::abs(a.top - b.top) <= cellSize);
 }
 
 std::vector<BarcodeRegion> BestDistinct(std::vector<RegionCandidate>& candidates, int cellSize) {
@@ -89,7 +98,7 @@ std::vector<BarcodeRegion> BestDistinct(std::vector<RegionCandidate>& candidates
   std::vector<BarcodeRegion> regions;
   for (const RegionCandidate& candidate : candidates) {
     const auto repeats = [&](const BarcodeRegion& region) {
-      return Repeats(region.box, candidate.box, cellSize);
+      return Repeats(AreaOf(region.box).bounds, AreaOf(candidate.box).bounds, cellSize);
     };
     if (std::ranges::none_of(regions, repeats)) regions.push_back(candidate);
   }
@@ -99,7 +108,8 @@ std::vector<BarcodeRegion> BestDistinct(std::vector<RegionCandidate>& candidates
 }  // namespace
 
 LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struct* roi,
-                                    const BarcodeReadOptions& options, bool several) {
+                                    const BarcodeReadOptions& options, bool several,
+                                    bool wideBars) {
   if (GetROIContourCount(roi) == 0) roi = nullptr;
   const CellGrid grid = GridFor(image, roi, options.cellSizeLimit);
   const int columns = image->width / grid.cellSize, rows = image->height / grid.cellSize;
@@ -112,13 +122,13 @@ LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struc
   const AutoGRImage codeImage(OVRA_IMAGE_U8, columns, rows);
   const auto codes = WritablePixelsOf<PixelU8>(codeImage);
   ComputeCellOrientations(image, inside ? inside->get() : nullptr, grid, options.edgeThreshold,
-                          codes);
+                          wideBars, codes);
   if (IsSmall(grid, roi))
     return {{SmallAreaRegion(image, roi, DominantAngleInRect(codes, grid.cells()))}, true};
 
   const AutoGRImage labelImage(OVRA_IMAGE_U8, columns, rows), group(OVRA_IMAGE_U8, columns, rows);
   const auto labels = WritablePixelsOf<PixelU8>(labelImage);
-  ComputeDominantOrientations(codes, grid, labels);
+  ComputeDominantOrientations(codes, grid, wideBars, labels);
   CandidateFinder finder(image, codes, grid.cellSize, options, several);
   for (const int leader : LeadingLabels(labels)) {
     MaskOrientationGroup(labels, uint8_t(leader), WritablePixelsOf<PixelU8>(group));

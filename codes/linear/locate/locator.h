@@ -12,6 +12,6 @@ struct LocatedRegions {
 };
 
 LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struct* roi,
-                                    const BarcodeReadOptions& options, bool several);
+                                    const BarcodeReadOptions& options, bool several, bool wideBars);
 
 }  // namespace barcode

@@ -56,16 +56,20 @@ int WholeLevelOf(T pixel) {
 }
 
 // The sample moves a column to the right with each row, so that it cannot keep step with the bars.
+// With `wideBars` it also moves a row down with each column, for bars that lie on their side.
 // Its code is stored one cell up and to the left.
 template <class T>
 void CodeCellRow(Plane<const T> image, const uint8_t* mask, const CellGrid& grid, int threshold,
-                 int row, uint8_t* codes) {
+                 int row, bool wideBars, uint8_t* codes) {
   static const OrientationCoder codeOf;
-  const int size = grid.cellSize, y = row * size, firstCell = std::max(grid.search.left / size, 1);
-  const T *const above = image.row(y - 1), *const middle = image.row(y),
-                 *const below = image.row(y + 1);
+  const int size = grid.cellSize, firstCell = std::max(grid.search.left / size, 1);
   codes += firstCell - 1;
-  for (int x = firstCell * size + row % size; x < grid.search.right; x += size, ++codes) {
+  const int top = row * size, lowest = image.height - 2;
+  int column = 0;
+  for (int x = firstCell * size + row % size; x < grid.search.right; x += size, ++codes, ++column) {
+    const int y = wideBars ? std::min(top + column % size, lowest) : top;
+    const T *const above = image.row(y - 1), *const middle = image.row(y),
+                   *const below = image.row(y + 1);
     const int left = x - 1, right = std::min(x + 1, image.width - 1);
     const int falling = WholeLevelOf(below[right]) - WholeLevelOf(above[left]);
     const int rising = WholeLevelOf(above[right]) - WholeLevelOf(below[left]);
@@ -88,12 +92,14 @@ constexpr Histogram CentresUpTo(int last) {
 }
 
 // `counts` has a readable entry before its first and behind its last.
-KERNEL_INLINE uint8_t LabelOf(const uint16_t* counts) {
+KERNEL_INLINE uint8_t LabelOf(const uint16_t* counts, bool wideBars) {
   static constexpr Histogram kSparseCentres = CentresUpTo(kLastBin - 1),
                              kDenseCentres = CentresUpTo(kLastBin - 2);
   constexpr int kLeastPeak = kWindowArea / 10 + 1;
+  // Two sharp edges, each two pixels wide, in a window of cells of three pixels.
+  constexpr int kLeastRun = kWindowArea / 20 + 1;
   const int oriented = kWindowArea - counts[kNoGradientBin];
-  if (oriented < kLeastPeak) return 0;
+  if (oriented < (wideBars ? kLeastRun : kLeastPeak)) return 0;
   const bool dense = 10 * oriented >= 3 * kWindowArea;
 
   // The sum of three bins above, and the bin below, so that the first of the best is the largest.
@@ -109,11 +115,13 @@ KERNEL_INLINE uint8_t LabelOf(const uint16_t* counts) {
   const int support = (best >> 6) + counts[centre >= 2 ? centre - 2 : kLastBin - 1];
   if (dense) return 5 * support > oriented ? centre : 0;
   if (2 * support < oriented) return 0;
+  if (wideBars) return best >> 6 >= kLeastRun ? centre : 0;
   return std::ranges::max(std::span(counts, kLastBin + 1)) >= kLeastPeak ? centre : 0;
 }
 
 // `columns` begin half a window before the labels. `windows` has two entries more than those.
-KERNEL void LabelRow(const Histogram* columns, Histogram* windows, std::span<uint8_t> labels) {
+KERNEL void LabelRow(const Histogram* columns, Histogram* windows, bool wideBars,
+                     std::span<uint8_t> labels) {
   Histogram sum{};
   for (int x = 0; x < kWindowCells - 1; ++x) {
     for (int bin = 0; bin < kBins; ++bin) sum[bin] += columns[x][bin];
@@ -126,20 +134,21 @@ KERNEL void LabelRow(const Histogram* columns, Histogram* windows, std::span<uin
     }
   }
   for (size_t x = 0; x < labels.size(); ++x)
-    labels[x] = LabelOf(reinterpret_cast<const uint16_t*>(windows + x + 1));
+    labels[x] = LabelOf(reinterpret_cast<const uint16_t*>(windows + x + 1), wideBars);
 }
 
 // `codes` has half a window more than `labels` on every side.
-void LabelCells(CellPlane codes, Plane<uint8_t> labels) {
+void LabelCells(CellPlane codes, bool wideBars, Plane<uint8_t> labels) {
   std::vector<Histogram> columns(codes.width), windows(labels.width + 2);
+  const auto binOf = [=](uint8_t code) { return wideBars && code == 180 ? 0 : code / 4; };
   const auto count = [&](int y, int change) {
     const uint8_t* const row = codes.row(y);
-    for (size_t x = 0; x < columns.size(); ++x) columns[x][row[x] / 4] += change;
+    for (size_t x = 0; x < columns.size(); ++x) columns[x][binOf(row[x])] += change;
   };
   for (int y = 0; y < kWindowCells - 1; ++y) count(y, 1);
   for (int y = 0; y < labels.height; ++y) {
     count(y + kWindowCells - 1, 1);
-    LabelRow(columns.data(), windows.data(), labels.line(y));
+    LabelRow(columns.data(), windows.data(), wideBars, labels.line(y));
     count(y, -1);
   }
 }
@@ -153,7 +162,8 @@ constexpr size_t kCostOfCell = 64;  // as bytes moved
 }  // namespace
 
 void ComputeCellOrientations(const GRImage_struct* image, const GRImage_struct* mask,
-                             const CellGrid& grid, int threshold, Plane<uint8_t> codes) {
+                             const CellGrid& grid, int threshold, bool wideBars,
+                             Plane<uint8_t> codes) {
   Fill(codes, kNoGradient);
   const int first = std::max(grid.cells().top, 1);
   ForGreyOrColourType(image->type, [&]<class P>(P) {
@@ -162,14 +172,15 @@ void ComputeCellOrientations(const GRImage_struct* image, const GRImage_struct* 
                    for (int row = first + begin; row < first + end; ++row) {
                      const uint8_t* const allowed =
                          mask ? PixelsOf<PixelU8>(mask).row(row * grid.cellSize) : nullptr;
-                     CodeCellRow(PixelsOf<P>(image), allowed, grid, threshold, row,
+                     CodeCellRow(PixelsOf<P>(image), allowed, grid, threshold, row, wideBars,
                                  codes.row(row - 1));
                    }
                  });
   });
 }
 
-void ComputeDominantOrientations(CellPlane codes, const CellGrid& grid, Plane<uint8_t> labels) {
+void ComputeDominantOrientations(CellPlane codes, const CellGrid& grid, bool wideBars,
+                                 Plane<uint8_t> labels) {
   Fill(labels, 0);
   const RectBounds cells = Intersection(
       grid.cells(),
@@ -179,7 +190,7 @@ void ComputeDominantOrientations(CellPlane codes, const CellGrid& grid, Plane<ui
     const int top = cells.top + begin, height = end - begin;
     LabelCells(codes.part(cells.left - kHalfWindow, top - kHalfWindow, width + 2 * kHalfWindow,
                           height + 2 * kHalfWindow),
-               labels.part(cells.left, top, width, height));
+               wideBars, labels.part(cells.left, top, width, height));
   });
 }
 

@@ -25,9 +25,14 @@ struct CellGrid {
 // From one pixel of each cell, where `mask`, if given, is not 0. `codes` has a byte for each whole
 // cell of the image.
 void ComputeCellOrientations(const GRImage_struct* image, const GRImage_struct* mask,
-                             const CellGrid& grid, int threshold, Plane<uint8_t> codes);
+                             const CellGrid& grid, int threshold, bool wideBars,
+                             Plane<uint8_t> codes);
 
-void ComputeDominantOrientations(CellPlane codes, const CellGrid& grid, Plane<uint8_t> labels);
+// The edges of wide bars fill few cells. With `wideBars` three neighbouring bins count together,
+// and the codes 0 and 180 of upright bars as one, and half as many cells do; but labels beside each
+// other may then join.
+void ComputeDominantOrientations(CellPlane codes, const CellGrid& grid, bool wideBars,
+                                 Plane<uint8_t> labels);
 
 // The prevailing code on about 50 x 10 of these cells, where `mask`, unless empty, is not 0.
 double DominantAngleInRect(CellPlane codes, const RectBounds& cells, CellPlane mask = {});

@@ -55,7 +55,8 @@ RegionSearch::RegionSearch(const GRImage_struct* image, const ReadRequest& reque
       search_(MakeBarSearch(image, request.options.edgeThreshold)),
       decoder_(image, request) {}
 
-std::optional<DecodedBarcode> RegionSearch::ReadLocated(const BarcodeRegion& region) {
+std::optional<DecodedBarcode> RegionSearch::ReadLocated(const BarcodeRegion& region,
+                                                        int bandCount) {
   constexpr float kNearBorder = 50;  // pixels
   TurnedBox box = region.box;
   if (request_.Wants(OVRA_BARCODE_PHARMACODE) && box.angle > 90) box.angle -= 180;
@@ -64,7 +65,7 @@ std::optional<DecodedBarcode> RegionSearch::ReadLocated(const BarcodeRegion& reg
   });
   const double length =
       region.length + std::max(region.slack, nearBorder ? kNearBorder : 0.1 * region.length);
-  return SearchBarcodeCandidates({box, length, 15, kLeastBoxHeight});
+  return SearchBarcodeCandidates({box, length, bandCount, kLeastBoxHeight});
 }
 
 std::optional<DecodedBarcode> RegionSearch::ReadExactly(const ROI_struct* roi) {
@@ -86,7 +87,10 @@ std::optional<DecodedBarcode> RegionSearch::SearchBarcodeCandidates(const Bands&
 
   const PointDouble centre{(double(box.left) + box.right) / 2, (double(box.top) + box.bottom) / 2};
   const int thick = int(std::min(breadth / 2, 25.0)), thin = int(Limited(breadth / 20, 8.0, 15.0));
-  const double mainY = centre.y - breadth / 4;
+  // An upright label fills its box, and is read in the upper half. A turned one may be much lower,
+  // but its bars meet the middle.
+  const bool isUpright = std::abs(std::remainder(box.angle, 180)) <= 3;
+  const double mainY = isUpright ? centre.y - breadth / 4 : centre.y;
   bool settled = settles(centre.x, mainY - thick / 2, thick) || settles(centre.x, mainY, thin);
   const double step = std::max(breadth / bands.count, 1.0);
   for (int i = 0; !settled && i < bands.count && i + 1 <= breadth; ++i) {

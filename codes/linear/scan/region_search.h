@@ -9,8 +9,8 @@ class RegionSearch {
  public:
   RegionSearch(const GRImage_struct* image, const ReadRequest& request);
 
-  // The bands are lengthened beyond the region.
-  std::optional<DecodedBarcode> ReadLocated(const BarcodeRegion& region);
+  // The bands are lengthened beyond the region, and so many lie beside the main one.
+  std::optional<DecodedBarcode> ReadLocated(const BarcodeRegion& region, int bandCount);
   // The bands end with the region.
   std::optional<DecodedBarcode> ReadExactly(const ROI_struct* roi);
 
