@@ -37,8 +37,9 @@ int ReadWith(Reader reader, uint32_t id, GRImage_struct* image, const char* file
 Status ReadWithSingleByteTexts(GRImage_struct* image, const char* fileName, Palette* palette) {
   SetEncoding(StringEncoding::kSingleByte);
   ThrowIfError(ReadImageAndLumenoInfo(image, fileName, palette));
-  (void)CheckAndApplyStringDataConversion(image, ModifyOverlayGroupNameStringEncoding, image);
-  return kSuccess;
+  const Status converted =
+      CheckAndApplyStringDataConversion(image, ModifyOverlayGroupNameStringEncoding, image);
+  return converted == kOutOfMemory ? converted : kSuccess;
 }
 
 void ReadForHost(GRImage_struct* image, const char* path, uint32_t* reservedOutput,

@@ -66,15 +66,19 @@ Status ParticleFilter4Impl(GRImage_struct* source, GRImage_struct* destination,
     const int32_t remaining = encoding.count();
 
     PrepareDestination(source, destination);
-    if (!criteria.empty() || options.rejectBorder || options.fillHoles || options.HasRegion()) {
-      ThrowIfError(ClearImage(destination));
-      for (int32_t i = 0; i < remaining; ++i) PaintRuns(encoding.particles()[i], destination, 1);
-    } else {
+    const bool paints =
+        !criteria.empty() || options.rejectBorder || options.fillHoles || options.HasRegion();
+    if (!paints) {
       ThrowIfError(CopyImagePixels(source, destination));
       // Converting may have made pixels 0.
       if (source->type != destination->type) encoding = ParticleEncoding(destination, options);
     }
     TransferParticleEncoding(source, destination, std::move(encoding));
+    if (paints) {  // last, as it cannot fail: the source may be painted over
+      const ParticleRuns& particles = KeptParticleEncoding(destination).particles();
+      ThrowIfError(ClearImage(destination));
+      for (int32_t i = 0; i < remaining; ++i) PaintRuns(particles[i], destination, 1);
+    }
     count = remaining;
   });
 }

@@ -4,6 +4,7 @@
 #include "particles/encoding/paint.h"
 #include "particles/measurement/hull.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/images/scratch_image.h"
 
 namespace {
 
@@ -26,8 +27,9 @@ Status Label2Impl(GRImage_struct* source, GRImage_struct* destination, bool eigh
     const LabelledRuns labelled(source, eightConnected);
     ParticleEncoding encoding(source, labelled, eightConnected);
     ThrowIfError(ResizeImage(destination, source->width, source->height));
-    labelled.Paint(destination, largest);
     TransferParticleEncoding(source, destination, std::move(encoding));
+    // Last, as it cannot fail: the source may be painted over.
+    labelled.Paint(destination, largest);
     count = labelled.count();
   });
 }
@@ -36,11 +38,20 @@ Status ConvexHullImpl(GRImage_struct* source, GRImage_struct* destination, bool 
   return StatusOf([&] {
     ThrowUnless(IsGrey(destination->type), kTypeNotSupported);
     const ParticleRuns& particles = GetParticleEncoding(source, eightConnected).particles();
-    ThrowIfError(ResizeImage(destination, source->width, source->height));
-    ThrowIfError(ClearImage(destination));
-    HullFinder hulls;
-    for (int32_t i = 0; i < particles.count(); ++i)
-      PaintRuns(hulls.HullParticle(particles[i]), destination, 1);
+    const auto paintHulls = [&](GRImage_struct* picture) {
+      ThrowIfError(ResizeImage(picture, source->width, source->height));
+      ThrowIfError(ClearImage(picture));
+      HullFinder hulls;
+      for (int32_t i = 0; i < particles.count(); ++i)
+        PaintRuns(hulls.HullParticle(particles[i]), picture, 1);
+    };
+    if (source != destination) {
+      paintHulls(destination);
+    } else {
+      const AutoGRImage picture(source->type);  // a failure must not leave half a picture
+      paintHulls(picture);
+      ThrowIfError(CopyImagePixels(picture, destination));
+    }
     InvalidateParticleEncoding(destination);
   });
 }

@@ -111,18 +111,19 @@ Status CorrectCalibratedImageImpl(GRImage_struct* destination, const GRImage_str
     const Rect_struct window = WindowOf(data, region);
     CalibrationData result = CalibrationOfCorrected(data, window);
 
-    std::optional<AutoGRImage> spare;
-    const GRImage_struct* pixels = ApartFrom(destination, source, spare);
-    ThrowIfError(ResizeImage(destination, window.width, window.height));
     const Resampling resampling = {.corner = {window.left, window.top},
                                    .shift = calibration.shift(),
                                    .bilinear = interpolation == 1,
                                    .greyFill = greyFill,
                                    .colourFill = colourFill,
                                    .roi = region};
-    ResampleCorrected(data, resampling, pixels, destination);
-    AttachCalibration(destination, std::move(result),
-                      calibration.IsShifted() ? std::nullopt : calibration.offset);
-    SetImageScale(destination, data.grid.unit, data.table.mapping.scale);
+    WriteApart(source, destination, [&](GRImage_struct* target) {
+      if (source == destination) ThrowIfError(CopyAttributes(source, target));
+      ThrowIfError(ResizeImage(target, window.width, window.height));
+      ResampleCorrected(data, resampling, source, target);
+      AttachCalibration(target, std::move(result),
+                        calibration.IsShifted() ? std::nullopt : calibration.offset);
+      SetImageScale(target, data.grid.unit, data.table.mapping.scale);
+    });
   });
 }

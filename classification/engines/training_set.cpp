@@ -1,6 +1,7 @@
 #include "classification/engines/training_set.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Classification {
 namespace {
@@ -63,14 +64,21 @@ void TrainingSet::CheckRanges() const {
   ThrowUnless(fit && compared <= featureCount(), kClassifierVectorLengthDiffers);
 }
 
-void TrainingSet::AppendSample(Features features, std::string_view className, StoredImage image) {
-  const uint32_t classIndex = FindOrInsertClass(className);
-  samples_.push_back({classIndex, {features.begin(), features.end()}, std::move(image)});
-  try {
-    AddToStatistics(classes_[classIndex], features);
-  } catch (...) {
-    samples_.pop_back();
-    throw;
+void TrainingSet::AppendSamples(Features features, size_t length, std::string_view className,
+                                const StoredImage& image) {
+  std::vector<SampleRecord> added;
+  for (; !features.empty(); features = features.subspan(length)) {
+    const Features sample = features.first(length);
+    added.push_back({0, {sample.begin(), sample.end()}, image});
+  }
+  if (added.empty()) return;
+  const size_t count = samples_.size() + added.size();
+  if (count > samples_.capacity()) samples_.reserve(std::max(count, 2 * samples_.size()));
+  const uint32_t classIndex = FindOrInsertClass(className, length);
+  for (SampleRecord& sample : added) {
+    sample.classIndex = classIndex;
+    AddToStatistics(classes_[classIndex], sample.features);
+    samples_.push_back(std::move(sample));
   }
 }
 
@@ -82,14 +90,12 @@ void TrainingSet::EraseSamples(size_t first, size_t end) {
 
 void TrainingSet::MoveSamples(size_t first, size_t end, std::string_view className) {
   if (first == end) return;
-  const uint32_t target = FindOrInsertClass(className);
-  std::set<uint32_t> changed = ClassesOfSamples(first, end);
-  changed.insert(target);
-  // Nothing may fail once the samples have left their class.
-  classes_[target].mean.reserve(featureCount());
-  classes_[target].meanOfSquares.reserve(featureCount());
-  for (size_t i = first; i < end; ++i) samples_[i].classIndex = target;
-  for (const uint32_t classIndex : changed) RebuildStatistics(classIndex);
+  const uint32_t target = FindOrInsertClass(className, featureCount());
+  for (size_t i = first; i < end; ++i) {
+    const uint32_t left = std::exchange(samples_[i].classIndex, target);
+    if (i + 1 == end || samples_[i + 1].classIndex != left) RebuildStatistics(left);
+  }
+  RebuildStatistics(target);
 }
 
 void TrainingSet::ClearTables() {
@@ -126,11 +132,18 @@ void TrainingSet::RebuildStatistics(uint32_t classIndex) {
   }
 }
 
-uint32_t TrainingSet::FindOrInsertClass(std::string_view name) {
+// The statistics of the class have room for `length` features, so that nothing fails after this.
+uint32_t TrainingSet::FindOrInsertClass(std::string_view name, size_t length) {
   const auto place = std::ranges::lower_bound(classes_, name, NameComesFirst, &ClassRecord::name);
   const uint32_t index = uint32_t(place - classes_.begin());
-  if (place != classes_.end() && place->name == name) return index;
-  classes_.insert(place, {std::string(name), 0, {}, {}});
+  const bool isKnown = place != classes_.end() && place->name == name;
+  ClassRecord inserted;
+  ClassRecord& record = isKnown ? *place : inserted;
+  record.mean.reserve(length);
+  record.meanOfSquares.reserve(length);
+  if (isKnown) return index;
+  inserted.name = name;
+  classes_.insert(place, std::move(inserted));
   if (index + 1 < classes_.size()) {
     for (SampleRecord& sample : samples_) sample.classIndex += sample.classIndex >= index;
   }

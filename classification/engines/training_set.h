@@ -69,7 +69,9 @@ class TrainingSet {
   std::vector<double> featureMeans, featureDeviations;
 
  protected:
-  void AppendSample(Features features, std::string_view className, StoredImage image);
+  // These three change nothing when they fail. One sample for each `length` features.
+  void AppendSamples(Features features, size_t length, std::string_view className,
+                     const StoredImage& image);
   void EraseSamples(size_t first, size_t end);
   void MoveSamples(size_t first, size_t end, std::string_view className);
   void ClearTables();
@@ -80,7 +82,7 @@ class TrainingSet {
  private:
   std::set<uint32_t> ClassesOfSamples(size_t first, size_t end) const;
   void RebuildStatistics(uint32_t classIndex);
-  uint32_t FindOrInsertClass(std::string_view name);
+  uint32_t FindOrInsertClass(std::string_view name, size_t length);
 
   SessionType type_;
   std::vector<SampleRecord> samples_;

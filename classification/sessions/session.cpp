@@ -25,18 +25,24 @@ void Session::CheckFeatures(Features features) const {
   ThrowUnless(AreFinite(features), kInternalError);
 }
 
-void Session::StoreSample(Features features, std::string_view className, StoredImage image) {
-  ThrowUnless(samples().size() < INT32_MAX, kSignedCountTooLarge);
+void Session::StoreSamples(Features features, size_t length, std::string_view className,
+                           const StoredImage& image) {
+  ThrowUnless(samples().size() + features.size() / length <= INT32_MAX, kSignedCountTooLarge);
   const bool comparesAll = type() == SessionType::kCustom || type() == SessionType::kTextureDefect;
-  if (samples().empty() && comparesAll) ranges = {{0, uint32_t(features.size())}};
-  AppendSample(features, className, std::move(image));
+  std::vector<FeatureRange> firstRanges;
+  if (samples().empty() && comparesAll) firstRanges = {{0, uint32_t(length)}};
+  AppendSamples(features, length, className, image);
+  if (!firstRanges.empty()) ranges = std::move(firstRanges);
 }
 
-void Session::AddFeatureSample(Features features, std::string_view className, StoredImage image) {
-  CheckFeatures(features);
+void Session::AddFeatureSamples(Features features, size_t length, std::string_view className,
+                                const StoredImage& image) {
+  ThrowUnless(length > 0, kClassifierVectorLengthDiffers);
+  for (size_t i = 0; i < features.size(); i += length) CheckFeatures(features.subspan(i, length));
   ThrowUnless(!className.empty(), kBadLabel);
+  CheckNotCompacted();
+  StoreSamples(features, length, className, image);
   DiscardTraining();
-  StoreSample(features, className, std::move(image));
 }
 
 void Session::AddSamplesOf(const Session& other) {
@@ -44,19 +50,18 @@ void Session::AddSamplesOf(const Session& other) {
   const uint32_t offset = uint32_t(samples().size());
   for (const SampleRecord& sample : other.samples()) {
     CheckFeatures(sample.features);
-    StoreSample(sample.features, other.ClassNameOf(sample), sample.image);
+    StoreSamples(sample.features, sample.features.size(), other.ClassNameOf(sample), sample.image);
   }
   for (const SampleImageEntry& entry : other.sampleImages_)
     sampleImages_.push_back(
         {entry.image, entry.first + offset, entry.end + offset, entry.className});
 }
 
-// The first sample that a caller's index stands for, and the end. Discards the training.
+// The first sample that a caller's index stands for, and the end.
 std::pair<size_t, size_t> Session::SamplesToEdit(uint32_t index) {
   CheckNotCompacted();
   const bool byImage = type() == SessionType::kTextureDefect;
   ThrowUnless(index < (byImage ? sampleImages_.size() : samples().size()), kIndexOutOfRange);
-  DiscardTraining();
   if (byImage) return {sampleImages_[index].first, sampleImages_[index].end};
   return {index, index + 1};
 }
@@ -64,6 +69,7 @@ std::pair<size_t, size_t> Session::SamplesToEdit(uint32_t index) {
 void Session::DeleteSample(uint32_t index) {
   const auto [first, end] = SamplesToEdit(index);
   EraseSamples(first, end);
+  DiscardTraining();
   if (sampleImages_.empty()) return;
   sampleImages_.erase(sampleImages_.begin() + index);
   for (SampleImageEntry& entry : std::span(sampleImages_).subspan(index)) {
@@ -74,8 +80,10 @@ void Session::DeleteSample(uint32_t index) {
 
 void Session::RelabelSample(uint32_t index, std::string_view className) {
   const auto [first, end] = SamplesToEdit(index);
+  std::string newName(className);
   MoveSamples(first, end, className);
-  if (!sampleImages_.empty()) sampleImages_[index].className = className;
+  DiscardTraining();
+  if (!sampleImages_.empty()) sampleImages_[index].className = std::move(newName);
 }
 
 void Session::ClearSamples() {
@@ -119,7 +127,7 @@ void Session::Compact() {
     const std::vector<ClassRecord> records = classes();
     ClearTables();
     for (const ClassRecord& record : records) {
-      if (record.count > 0) AppendSample(record.mean, record.name, nullptr);
+      if (record.count > 0) AppendSamples(record.mean, record.mean.size(), record.name, nullptr);
     }
     engine_ = engine_->Clone();
     engine_->Bind(*this);
@@ -129,7 +137,8 @@ void Session::Compact() {
 
 void Session::ConvertStrings(StringEncoding from, StringEncoding to) {
   const auto converted = [&](std::string text) {
-    (void)StatusOf([&] { text = ConvertEncoding(text, from, to); });
+    const Status status = StatusOf([&] { text = ConvertEncoding(text, from, to); });
+    ThrowUnless(status != kOutOfMemory, status);
     return text;
   };
   if (std::string text = converted(description); text.size() <= kLongestDescription)

@@ -47,7 +47,13 @@ class Session : public TrainingSet {
 
   // Discards the training, unless the sample is refused. Vectors that are not finite are
   // kInternalError, here and in Classify.
-  void AddFeatureSample(Features features, std::string_view className, StoredImage image = {});
+  void AddFeatureSample(Features features, std::string_view className,
+                        const StoredImage& image = {}) {
+    AddFeatureSamples(features, features.size(), className, image);
+  }
+  // One for each `length` features: all of them or none.
+  void AddFeatureSamples(Features features, size_t length, std::string_view className,
+                         const StoredImage& image = {});
   // In a texture-defect session these take the index of a sample image.
   void DeleteSample(uint32_t index);
   void RelabelSample(uint32_t index, std::string_view className);
@@ -88,6 +94,7 @@ class Session : public TrainingSet {
 
   using TrainingSet::TrainingSet;
   Session(const Session&) = default;
+  Session& operator=(Session&&) = default;
 
   // The kind's version scope with kClassifierDataTooNew, then ExchangeBase, then its options.
   virtual void ExchangeKind(PropertyExchange& exchange) = 0;
@@ -97,7 +104,8 @@ class Session : public TrainingSet {
 
  private:
   void CheckFeatures(Features features) const;
-  void StoreSample(Features features, std::string_view className, StoredImage image);
+  void StoreSamples(Features features, size_t length, std::string_view className,
+                    const StoredImage& image);
   std::pair<size_t, size_t> SamplesToEdit(uint32_t index);
   void ExchangeSamples(PropertyExchange& exchange);
   void ExchangeEngine(PropertyExchange& exchange);

@@ -58,7 +58,7 @@ void Session::ExchangeSamples(PropertyExchange& exchange) {
                     (i == 0 || sample.features.size() == featureCount()) &&
                     AreFinite(sample.features),
                 kBadFileFormat);
-    AppendSample(sample.features, names[sample.classIndex], sample.image);
+    AppendSamples(sample.features, sample.features.size(), names[sample.classIndex], sample.image);
   }
 }
 

@@ -70,11 +70,16 @@ void TextureDefectSession::CopyOptionsFrom(const Session& other) {
 void TextureDefectSession::AddWindows(Features features, const TextureOptions& cutWith,
                                       const StoredImage& image, std::string_view className) {
   const size_t first = samples().size(), length = cutWith.FeatureCount();
-  for (size_t i = 0; i < features.size(); i += length)
-    AddFeatureSample(features.subspan(i, length), className);
-  sampleImages_.push_back(
-      {image, uint32_t(first), uint32_t(samples().size()), std::string(className)});
-  options_.bands = cutWith.bands;
+  const size_t end = first + features.size() / length;
+  std::vector<int32_t> bands = cutWith.bands;
+  sampleImages_.push_back({image, uint32_t(first), uint32_t(end), std::string(className)});
+  try {
+    if (!features.empty()) AddFeatureSamples(features, length, className);
+  } catch (...) {
+    sampleImages_.pop_back();
+    throw;
+  }
+  options_.bands = std::move(bands);
 }
 
 void TextureDefectSession::AddSample(const GRImage_struct* image, const ROI_struct* roi,
@@ -95,18 +100,16 @@ void TextureDefectSession::AddSample(const GRImage_struct* image, const ROI_stru
 
 void TextureDefectSession::RefreshSamples() {
   if (!stale_) return;
-  // Whatever may be refused comes before the samples are cleared.
-  const std::vector<SampleImageEntry> entries = sampleImages_;
+  TextureDefectSession refreshed = *this;  // a failure must not cost the samples
+  refreshed.ClearSamples();
   TextureOptions options = options_;
-  std::vector<std::vector<double>> features;
-  for (const SampleImageEntry& entry : entries) {
+  for (const SampleImageEntry& entry : sampleImages_) {
     ThrowUnless(!entry.className.empty(), kBadLabel);
-    features.push_back(CutIntoWindows(entry.image, options));
+    const std::vector<double> features = CutIntoWindows(entry.image, options);
+    refreshed.AddWindows(features, options, entry.image, entry.className);
   }
-  ClearSamples();
-  for (size_t i = 0; i < entries.size(); ++i)
-    AddWindows(features[i], options, entries[i].image, entries[i].className);
-  stale_ = false;
+  refreshed.stale_ = false;
+  *this = std::move(refreshed);
 }
 
 void TextureDefectSession::PrepareTraining(DistanceMetric) {

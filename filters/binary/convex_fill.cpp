@@ -63,22 +63,30 @@ void FillPolygonRows(Plane<T> pixels, std::span<const PointDouble> corners, T la
     std::fill_n(&pixels(span.first, y++), span.end - span.first, label);
 }
 
+// Both may be the same pixels.
+template <class T>
+void FillHulls(Plane<const T> labels, Plane<T> filled) {
+  const auto extremes = FindRowExtremes(labels);
+  for (size_t label = 1; label < extremes.size(); ++label)
+    FillPolygonRows(filled, HullOf(labels, T(label), extremes[label]), T(label));
+}
+
 }  // namespace
 
 Status ConvexImpl(const GRImage_struct* source, GRImage_struct* destination) {
   return StatusOf([&] {
     ThrowUnless(source && destination, kNotAnImage);
     ThrowUnless(destination->type == source->type, kTypeNotSupported);
-    ForPixelType<PixelU8, PixelI16>(
-        source->type, [&]<class P, class T = ValueOf<P>>(P) {
-          PrepareDestination(source, destination);
-          if (destination != source) ThrowIfError(ClearImage(destination));
-          const auto labels = PixelsOf<P>(source);
-          const auto extremes = FindRowExtremes(labels);
-          for (size_t label = 1; label < extremes.size(); ++label) {
-            FillPolygonRows(WritablePixelsOf<P>(destination),
-                            HullOf(labels, T(label), extremes[label]), T(label));
-          }
-        });
+    ForPixelType<PixelU8, PixelI16>(source->type, [&]<class P>(P) {
+      if (source != destination) {
+        PrepareDestination(source, destination);
+        ThrowIfError(ClearImage(destination));
+        return FillHulls(PixelsOf<P>(source), WritablePixelsOf<P>(destination));
+      }
+      const AutoGRImage copy(source->type);  // a failure must not leave half a picture
+      ThrowIfError(CopyImagePixels(source, copy));
+      FillHulls(PixelsOf<P>(copy), WritablePixelsOf<P>(copy));
+      ThrowIfError(CopyImagePixels(copy, destination));
+    });
   });
 }

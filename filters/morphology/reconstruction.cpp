@@ -134,7 +134,15 @@ Status Run(const Request& request) {
     for (const auto [x, y] : request.points)
       ThrowUnless(x >= 0 && y >= 0 && x < double(source->width) && y < double(source->height),
                   kOutsideImage);
-    ForGreyType(source->type, [&]<class P>(P) { Reconstruct<P>(request, region); });
+    const auto reconstructInto = [&](GRImage_struct* target) {
+      Request work = request;
+      work.destination = target;
+      ForGreyType(source->type, [&]<class P>(P) { Reconstruct<P>(work, region); });
+    };
+    if (request.destination != source) return reconstructInto(request.destination);
+    const AutoGRImage result(source->type);  // a failure must not leave the marker
+    reconstructInto(result);
+    ThrowIfError(CopyImagePixels(result, request.destination));
   });
 }
 

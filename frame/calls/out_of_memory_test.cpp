@@ -4,14 +4,24 @@
 #include <functional>
 
 #include "ovra/arithmetic.h"
+#include "ovra/binary.h"
+#include "ovra/calibration.h"
+#include "ovra/clamp.h"
 #include "ovra/copy.h"
+#include "ovra/data_matrix.h"
 #include "ovra/files.h"
 #include "ovra/frequency.h"
+#include "ovra/particles.h"
+#include "ovra/reconstruction.h"
 #include "ovra/transforms.h"
 #include "platform/services/attachments/custom_data.h"
+#include "testing/barcode_labels.h"
 #include "testing/checks.h"
+#include "testing/classifiers.h"
 #include "testing/extra_info.h"
 #include "testing/files.h"
+#include "testing/print_scenes.h"
+#include "testing/regions.h"
 
 namespace {
 
@@ -26,46 +36,157 @@ extern "C" __attribute__((visibility("default"))) void* malloc(size_t bytes) {
 
 namespace {
 
+constexpr CalibrationGrid kGrid{2, 2, 3};
+
 TestImage CalibratedImage() {
   TestImage image = RandomImage<PixelU8>(20, 12);
-  TestCalibration::Attach(image, 1);
+  ThrowUnless(ovraSetSimpleCalibration2(image, &kGrid), kGeneralFailure);
   ThrowIfError(WriteCustomData(image, "lot", "4711", 4));
   return image;
 }
 
+TestImage Symbol() {
+  return DrawSymbol(EncodeSymbol({BARCODE_DATAMATRIX, "4711"}), {.margin = 15}).image;
+}
+
+TestImage TurnedLabel() {
+  const SymbolModules modules = EncodeSymbol({BARCODE_CODE128, "4711"});
+  return DrawSymbol(modules, {.moduleSize = 2, .degrees = 10, .rowHeight = 40}).image;
+}
+
+TestImage TurnedBar() {
+  return GeneratedImage<PixelU8>(100, 90, [](int x, int y) {
+    const PointDouble along = ScreenDirection(7), from{x - 50.0, y - 45.0};
+    const double u = std::abs(Dot(from, along)), v = std::abs(Dot(from, QuarterTurn(along)));
+    return 50 + 150 * std::clamp(0.5 - std::max(u - 20.3, v - 30), 0.0, 1.0);
+  });
+}
+
+// These allocate nothing themselves.
+double ReadSymbol(GRImage_struct* image) {
+  return Owned(ovraReadDataMatrixBarcode2(image, nullptr, 0, nullptr, nullptr, nullptr)) != nullptr;
+}
+
+double CountLabels(GRImage_struct* image) {
+  const uint32_t type = OVRA_BARCODE_CODE128;
+  const auto labels =
+      Owned(ovraReadBarcode2(image, &kUsualBarcodeOptions, &type, 1, 2, nullptr, 0));
+  return labels ? 1 + labels->count : 0;
+}
+
+double MeasureBar(GRImage_struct* image, const ROI_struct* region) {
+  const MaxClampSettings settings{5, 0, 0};
+  const ClampOverlaySettings quiet{};
+  const auto report =
+      Owned(ovraClampMax3(image, region, nullptr, nullptr, nullptr, &settings, &quiet));
+  return report ? report->measurement.distance : 0;
+}
+
 TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
-  const ScopedClasses<TestCalibration> classes;
+  const ScopedCores cores(1);
   const TestFolder folder;
   const TestFile file = folder / "a.png";
-  const TestImage original = CalibratedImage(), spectrum(OVRA_IMAGE_COMPLEX);
-  ASSERT_TRUE(ovraWriteLumenoFile(original, file, nullptr));
+  const TestImage other = CalibratedImage(), spectrum(OVRA_IMAGE_COMPLEX);
+  ASSERT_TRUE(ovraWriteLumenoFile(other, file, nullptr));
+  const PointFloat seed{3, 4};
+  const AutoROI region;
+  ASSERT_EQ(AddRotatedRectContour(region, {12, 7, 66, 86, 7}), kSuccess);
 
   using Image = GRImage_struct*;
-  const std::pair<const char*, std::function<int(Image)>> calls[] = {
+  const struct {
+    const char* name;
+    std::function<double(Image)> run;  // gives 0 for a failure
+    TestImage (*picture)() = CalibratedImage;
+  } calls[] = {
       {"read", [&](Image i) { return ovraReadLumenoFile(i, file, nullptr, nullptr); }},
       {"write", [&](Image i) { return ovraWriteLumenoFile(i, file, nullptr); }},
-      {"add", [&](Image i) { return ovraAdd(i, i, original); }},
-      {"interlace", [&](Image i) { return ovraInterlaceCombine(i, i, original); }},
+      {"add", [&](Image i) { return ovraAdd(i, i, other); }},
+      {"interlace", [&](Image i) { return ovraInterlaceCombine(i, i, other); }},
       {"rotate", [&](Image i) { return ovraRotate(i, i, 30, {}, /*method=*/1); }},
-      {"FFT", [&](Image i) { return ovraFFT(spectrum, i); }}};
-  for (const auto& [name, call] : calls) {
-    const TestImage expected = CalibratedImage();
-    ASSERT_TRUE(call(expected)) << name;
+      {"FFT", [&](Image i) { return ovraFFT(spectrum, i); }},
+      {"correct", [](Image i) { return ovraCorrectCalibratedImage(i, i, {}, 1, nullptr); }},
+      {"hull of particles", [](Image i) { return ovraConvexHull(i, i, 1); }},
+      {"hull of labels", [](Image i) { return ovraConvex(i, i); }},
+      {"reconstruct",
+       [&](Image i) { return ovraMorphologyReconstruct(i, i, nullptr, &seed, 1, 1, 1, nullptr); }},
+      {"Data Matrix", ReadSymbol, Symbol},
+      {"barcode", CountLabels, TurnedLabel},
+      {"clamp", [&](Image i) { return MeasureBar(i, region); }, TurnedBar}};
+  for (const auto& [name, run, picture] : calls) {
+    const TestImage original = picture(), expected = picture();
+    const double whole = run(expected);
+    ASSERT_TRUE(whole) << name;
     for (int64_t n = 0;; ++n) {
       SCOPED_TRACE(testing::Message() << name << ", allocation " << n);
-      const TestImage image = CalibratedImage();
+      const TestImage image = picture();
       allocationsLeft = n;
-      const int succeeded = call(image);
+      const double result = run(image);
       if (std::exchange(allocationsLeft, -1) >= 0) break;
-      if (succeeded) {
+      if (result) {
+        EXPECT_EQ(result, whole);
         EXPECT_TRUE(SamePixels(image, expected));
         EXPECT_EQ(KindsOf(image), KindsOf(expected));
       } else {
-        EXPECT_EQ(Outcome(succeeded), kOutOfMemory);
+        EXPECT_EQ(Outcome(0), kOutOfMemory);
         EXPECT_TRUE(SamePixels(image, original) || SamePixels(image, expected));
       }
     }
   }
+}
+
+// `look` tells all that matters of what make() gives and call() would change.
+void ExpectFailuresChangeNothing(const char* name, auto make, auto call, auto look) {
+  const auto before = look(make());
+  for (int64_t n = 0;; ++n) {
+    SCOPED_TRACE(testing::Message() << name << ", allocation " << n);
+    const auto object = make();
+    allocationsLeft = n;
+    const int succeeded = call(object.get());
+    if (std::exchange(allocationsLeft, -1) >= 0) break;
+    if (!succeeded) {
+      EXPECT_EQ(look(object), before);
+    }
+  }
+}
+
+TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
+  ExpectFailuresChangeNothing(
+      "calibrate", [] { return RandomImage<PixelU8>(20, 12); },
+      [](GRImage_struct* image) { return ovraSetSimpleCalibration2(image, &kGrid); },
+      [](const TestImage& image) { return KindsOf(image); });
+
+  const auto trained = [] {
+    OwnedSession session = CustomSessionOf(Clouds({"nut", "screw"}, 12, 9));
+    Owned(ovraTrainNearestNeighborClassifier(session.get(), nullptr));
+    return session;
+  };
+  const auto classified = [](const OwnedSession& session) {
+    int32_t count = 0;
+    Owned(ovraGetClassifierSampleInfo(session.get(), -1, &count));
+    const auto report = ClassifyVector(session, {9, 0, 0});
+    return (report ? report->className : "untrained") + std::to_string(count);
+  };
+  using Session = ClassificationSessionHandle*;
+  const LabelledVector bolt{"bolt", {1, 2, 3}};
+  // A new class that comes first renumbers the others.
+  ExpectFailuresChangeNothing(
+      "add a sample", trained, [&](Session s) { return AddVector(s, bolt); }, classified);
+  ExpectFailuresChangeNothing(
+      "rename a sample", trained,
+      [](Session s) { return ovraRelabelClassifierSample(s, 2, "a class with a long name"); },
+      classified);
+  ExpectFailuresChangeNothing(
+      "delete a sample", trained, [](Session s) { return ovraDeleteClassifierSample(s, 2); },
+      classified);
+
+  const PrintPicture print = DrawPrint({.text = "KATE"});
+  ExpectFailuresChangeNothing(
+      "train characters", [] { return Owned(ovraCreateCharSet()); },
+      [&](CharSet_struct* set) {
+        return ovraTrainChars2(print.image, set, OVRA_ALL_CHARACTERS, "KATE", nullptr, nullptr,
+                               nullptr);
+      },
+      [](const auto& set) { return ovraGetCharCount(set.get()); });
 }
 
 }  // namespace

@@ -28,7 +28,10 @@ extern "C" int ovraGetImageSize(const GRImage_struct* image, int* width, int* he
 }
 
 extern "C" int ovraSetImageSize(GRImage_struct* image, int width, int height) {
-  return CCall(280, {Write(image)}, [&] { return SetImageSize(image, width, height); });
+  return CCall(280, {Write(image)}, [&] {
+    const bool changes = width != image->width || height != image->height;
+    return changes ? SetImageSize(image, width, height) : kSuccess;
+  });
 }
 
 extern "C" int ovraGetImageType(const GRImage_struct* image, ImageType_enum* type) {

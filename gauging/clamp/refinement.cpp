@@ -68,6 +68,7 @@ std::optional<StraightEdge> StraightEdgeAt(const Scene& scene, PointDouble point
         BandBetween(scene.shape, point - kReach * direction, point + kReach * direction);
     return StraightEdgeImpl(scene.image, band, search, lines, usedEdges, searchLines);
   });
+  ThrowUnless(status != kOutOfMemory, status);
   if (status != kSuccess || lines.empty()) return {};
   const StraightEdge& line = lines[0];
   const PointDouble start = ToDouble(line.start), end = ToDouble(line.end);

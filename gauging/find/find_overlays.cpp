@@ -69,7 +69,8 @@ void FindOverlays::OverlaySearchArea(GRImage_struct* image, const ROI_struct* ro
   const AutoROI coloured;
   ThrowIfError(CopyROI(roi, coloured));
   coloured->colour = coloured->first->colour = *searchArea;
-  (void)OverlayROI(image, coloured, group);  // contours that were not searched may be unfit
+  const Status status = OverlayROI(image, coloured, group);
+  ThrowUnless(status != kOutOfMemory, status);  // contours that were not searched may be unfit
 }
 
 void FindOverlays::OverlaySearchLines(GRImage_struct* image,

@@ -31,15 +31,19 @@ Points PointsNear(const auto& shape, std::span<const PointDouble> points, double
 // With `inliers` among outliers.
 std::optional<CircleFit> FitCircle(const Points& points, double tolerance,
                                    TypedArray1D<int32_t>* inliers = nullptr) {
+  if (points.size() < 3) return {};
   CircleFit fit{};
-  if (points.size() >= 3)
-    (void)FitCircleCore(points, {inliers != nullptr, kLeastFitScore, tolerance, 50}, fit, inliers);
+  const Status status =
+      FitCircleCore(points, {inliers != nullptr, kLeastFitScore, tolerance, 50}, fit, inliers);
+  ThrowUnless(status != kOutOfMemory, status);
   return fit.valid ? std::optional(fit) : std::nullopt;
 }
 
 std::optional<EllipseFit> FitEllipse(const Points& points, double tolerance) {
+  if (points.size() < 6) return {};
   EllipseFit fit{};
-  if (points.size() >= 6) (void)FitEllipseDispatch(points, {0, kLeastFitScore, tolerance, 0}, fit);
+  const Status status = FitEllipseDispatch(points, {0, kLeastFitScore, tolerance, 0}, fit);
+  ThrowUnless(status != kOutOfMemory, status);
   return fit.valid ? std::optional(fit) : std::nullopt;
 }
 

@@ -22,7 +22,9 @@ struct EllipseSearch {
       std::ranges::copy(std::array{x * y, y * y, x, y, 1.0}, system.row(i).begin());
       squares[i] = -x * x;
     }
-    if (InvertMatrix(system) != kSuccess) return {};
+    const Status inverted = InvertMatrix(system);
+    ThrowUnless(inverted != kOutOfMemory, inverted);
+    if (inverted != kSuccess) return {};
     MatrixVectorProduct(system, squares, k);
     return ConicToEllipseModel({1, k[0], k[1], k[2], k[3], k[4]});
   }

@@ -200,5 +200,7 @@ Status SolveEigenHessenbergQR(ConstMatrixView matrix, std::span<Complex> values,
 
 Status SolveEigenproblem(std::span<Complex> values, std::span<Complex> vectors,
                          ConstMatrixView matrix) {
-  return SolveEigenHessenbergQR(matrix, values, vectors) == kSuccess ? kSuccess : kNoSolution;
+  const Status status = SolveEigenHessenbergQR(matrix, values, vectors);
+  if (status == kNumericOutOfMemory) return kOutOfMemory;
+  return status == kSuccess ? kSuccess : kNoSolution;
 }

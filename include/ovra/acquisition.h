@@ -7,7 +7,9 @@
  * negative. Where the image is NULL a new one is returned, for ovraDispose; failure returns NULL.
  *
  * A rectangle must begin within the camera's window and is cut to it; {0, 0, INT32_MAX, INT32_MAX}
- * is all of it. The driver may round it. */
+ * is all of it. The driver may round it. The region that ovraSetupGrab, ovraSetupRing or
+ * ovraSetupSequence sets stays in force, also the whole window; ovraSnap puts the earlier one
+ * back. */
 #pragma once
 
 #include "ovra/types.h"
@@ -35,11 +37,13 @@ OVRA_API int ovraStartAcquisition(uint32_t session);
 OVRA_API int ovraStopAcquisition(uint32_t session);
 
 /* Frames of a ring count from 0. One that is still to come is waited for; for one that was
- * overwritten the newest is taken. `number`, which may be NULL, tells which it was. The rectangle
- * of the copy counts from the corner of the ring's images and must meet them. */
+ * overwritten the newest is taken, and so it is for -1 once the ring is full; until then -1 is
+ * OVRA_ERR_NoSuchFrame. `number`, which may be NULL, tells which it was. The rectangle of the copy
+ * counts from the corner of the ring's images and must meet them. */
 OVRA_API GRImage_struct* ovraCopyFromRing(uint32_t session, GRImage_struct* image, int32_t wanted,
                                           int32_t* number, Rect_struct rect);
-/* The ring's own image, which the driver leaves alone until ovraReleaseImage. */
+/* The ring's own image, which the driver leaves alone until ovraReleaseImage. What a number below 0
+ * means is up to the driver. */
 OVRA_API GRImage_struct* ovraExtractFromRing(uint32_t session, int32_t wanted, int32_t* number);
 
 OVRA_END

@@ -21,7 +21,9 @@ OVRA_BEGIN
 OVRA_API int ovraGetPixel(const GRImage_struct* image, Point_struct point, PixelValue* value);
 OVRA_API int ovraSetPixel(GRImage_struct* image, Point_struct point, PixelValue value);
 /* Valid until the image is released, its size, type or border change, or a function has it as both
- * source and destination. Do not release it. */
+ * source and destination. Do not release it. What is written through it goes unnoticed, so
+ * templates of the old pixels stay on the image: learn them anew, or remove them with
+ * ovraRemoveLumenoInfo2. */
 OVRA_API void* ovraGetPixelAddress(GRImage_struct* image, Point_struct point);
 
 /* Sets the pixels where `mask`, a U8 image at its offset, is not 0; NULL sets all. */

@@ -13,6 +13,7 @@ using enum DriverAttribute;
 
 struct Area {
   uint32_t top, left, height, width;
+  bool operator==(const Area&) const = default;
 };
 
 struct FrameFormat {
@@ -50,9 +51,11 @@ void ConfigureSessionROI(uint32_t session, const RectBounds& wanted) {
                  height = Attribute(session, kWindowHeight);
   const RectBounds window = BoundsOfArea({0, 0, height, width});
   ThrowUnless(Contains(window, {wanted.left, wanted.top}), kBadRectangle);
-  Drive("imgSessionConfigureROI", session, uint32_t(wanted.top), uint32_t(wanted.left),
-        uint32_t(std::min(wanted.bottom, window.bottom) - wanted.top),
-        uint32_t(std::min(wanted.right, window.right) - wanted.left));
+  const Area area{uint32_t(wanted.top), uint32_t(wanted.left),
+                  uint32_t(std::min(wanted.bottom, window.bottom) - wanted.top),
+                  uint32_t(std::min(wanted.right, window.right) - wanted.left)};
+  if (GetSessionROI(session) == area) return;  // a camera may refuse every change
+  Drive("imgSessionConfigureROI", session, area.top, area.left, area.height, area.width);
 }
 
 FrameFormat GetSessionImageType(uint32_t session, bool testColour) {
@@ -152,7 +155,6 @@ void SetupAcquisitionBuffers(uint32_t session, std::span<GRImage_struct* const> 
 
 int32_t CopyRingBuffer(uint32_t session, GRImage_struct* image, int32_t wanted,
                        const RectBounds& area) {
-  ThrowUnless(wanted >= 0, kNoSuchFrame);
   const Area region = GetSessionROI(session);
   const RectBounds whole = BoundsOfArea({0, 0, region.height, region.width});
   const Rect_struct rect = RectOf(Intersection(area, whole));
@@ -168,14 +170,14 @@ int32_t CopyRingBuffer(uint32_t session, GRImage_struct* image, int32_t wanted,
     Drive("imgSessionWaitSignal", session, kBufferCompleteSignal, 0u, waitValue);
   const uint32_t ringSize = Attribute(session, kRingSize);
   ThrowUnless(ringSize > 0, kNoSuchFrame);
-  const int32_t number = uint32_t(last - wanted) >= ringSize ? last : wanted;
+  const int32_t number = int64_t{last} - ringSize >= wanted ? last : wanted;
+  ThrowUnless(number >= 0, kNoSuchFrame);
   Drive("imgSessionCopyArea", session, number % ringSize, part.top, part.left, part.height,
         part.width, pixels, uint32_t(image->pixelsPerLine), /*wait=*/0u);
   return number;
 }
 
 int32_t ExtractRingBuffer(uint32_t session, int32_t wanted, GRImage_struct** image) {
-  ThrowUnless(wanted >= 0, kNoSuchFrame);
   uint32_t number = 0;
   void* pixels = nullptr;
   Drive("imgSessionExamineBuffer", session, uint32_t(wanted), &number, &pixels);

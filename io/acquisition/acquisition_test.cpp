@@ -85,19 +85,35 @@ TEST_F(Acquisition, EveryCameraGivesItsPatternInEveryWay) {
     EXPECT_TRUE(Shows(ovraCopyFromRing(session, image, 1, &number, kAll), camera, 4,
                       kPart));  // overwritten
     EXPECT_EQ(number, 4);
+    EXPECT_TRUE(Shows(ovraCopyFromRing(session, image, -1, &number, kAll), camera, 4, kPart));
     EXPECT_EQ(ovraExtractFromRing(session, 5, &number), c.get());
     EXPECT_TRUE(Shows(c, camera, 5, kPart));
+    EXPECT_TRUE(ovraReleaseImage(session));
+    EXPECT_EQ(ovraExtractFromRing(session, -1, &number), c.get());  // the driver knows what it is
     EXPECT_TRUE(ovraReleaseImage(session) && ovraStopAcquisition(session));
   }
 }
 
+TEST_F(Acquisition, ACameraWhoseRegionIsFixedGivesItsWholeWindow) {
+  const Camera camera{"sim-fixed", OVRA_IMAGE_U8, 0};
+  EXPECT_TRUE(
+      Shows(CallerResult<GRImage_struct>(ovraEasyAcquire(camera.name)).get(), camera, 0, kWindow));
+  const uint32_t session = Open(camera.name);
+  const TestImage image;
+  GRImage_struct* buffers[] = {image};
+  EXPECT_TRUE(ovraSetupRing(session, buffers, 1, 0, kAll));
+  EXPECT_TRUE(ovraSetupSequence(session, buffers, 1, 0, kAll));
+  EXPECT_FALSE(ovraSetupGrab(session, kPart));
+}
+
 TEST_F(Acquisition, Refusals) {
   const uint32_t session = Open("sim-step8");
-  const TestImage image, bordered(OVRA_IMAGE_U8, 0, 0, /*border=*/40);
-  GRImage_struct* unequal[] = {image, bordered};
+  const TestImage image, a, b, bordered(OVRA_IMAGE_U8, 0, 0, /*border=*/40);
+  GRImage_struct *ring[] = {a, b}, *unequal[] = {image, bordered};
   EXPECT_EQ(ovraSnap(session, image, {0, 0, 5, 13})->width, 8);
   EXPECT_EQ(Outcome(ovraSnap(session, image, {48, 0, 5, 8})), kBadRectangle);
   EXPECT_EQ(Outcome(ovraSetupGrab(session, {0, -1, 5, 8})), kBadRectangle);
+  ASSERT_TRUE(ovraSetupRing(session, ring, 2, 0, kAll) && ovraStartAcquisition(session));
   EXPECT_EQ(Outcome(ovraCopyFromRing(session, image, -1, nullptr, kAll)), kNoSuchFrame);
   EXPECT_EQ(Outcome(ovraSetupRing(session, unequal, 2, 0, kAll)), kSizesDiffer);
   EXPECT_EQ(Outcome(ovraEasyAcquire("sim-odd")), kAcquisitionBadPixelFormat);

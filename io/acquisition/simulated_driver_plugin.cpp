@@ -57,6 +57,7 @@ constexpr Camera kCameras[] = {{"sim-u8", 1, 8},
                                {"sim-rgb64", 8, 16},
                                {"sim-odd", 3, 24},
                                {"sim-step8", 1, 8, 0, 0, 8},
+                               {"sim-fixed", 1, 8},
                                {"sim-throw", 1, 8}};
 
 struct Area {
@@ -188,7 +189,7 @@ MODULE_ENTRY uint32_t imgClose(uint32_t id, uint32_t freeResources) {
 MODULE_ENTRY uint32_t imgSessionConfigureROI(uint32_t id, uint32_t top, uint32_t left,
                                              uint32_t height, uint32_t width) {
   return With(id, [&](Session& s) {
-    Need(!s.running, kWrongState);
+    Need(!s.running && s.camera->name != "sim-fixed", kWrongState);
     s.region = kWindow.Part({top, left, height, width - width % s.camera->widthStep});
   });
 }
@@ -284,10 +285,13 @@ MODULE_ENTRY uint32_t imgSessionCopyArea(uint32_t id, uint32_t index, uint32_t t
   });
 }
 
+// -1 is the newest buffer.
 MODULE_ENTRY uint32_t imgSessionExamineBuffer(uint32_t id, uint32_t wanted, uint32_t* number,
                                               void** pixels) {
   return With(id, [&](Session& s) {
     Need(!s.list.held, kBufferHeld);
+    if (wanted == UINT32_MAX) wanted = s.list.filled - 1;
+    Need(wanted <= INT32_MAX, kNoSuchBuffer);
     while (s.list.filled <= wanted) s.FillNextBuffer();
     *number = s.list.filled - wanted > s.list.buffers.size() ? s.list.filled - 1 : wanted;
     s.list.held = *number % s.list.buffers.size();

@@ -131,7 +131,8 @@ Verification VerifyPairs(std::span<const PointDouble> first, std::span<const Poi
   if (best.agreeing.size() >= kSampleSize + first.size() / 5)
     return {std::move(best.agreeing), best.mapping.G};
   PerspectiveMapping ofAll{kIdentityTransform, kIdentityTransform};
-  (void)EstimateProjectionFromPointPairs(first, second, ofAll);
+  const Status status = EstimateProjectionFromPointPairs(first, second, ofAll);
+  ThrowUnless(status != kOutOfMemory, status);
   return {{}, ofAll.G};
 }
 

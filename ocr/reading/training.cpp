@@ -13,7 +13,7 @@ uint32_t RemoveSeparators(std::string& text, std::string_view separator) {
   return count;
 }
 
-void TrainOneCharacter(Session& session, const FoundText& found, size_t index,
+TrainedCharacter Learn(const Session& session, const FoundText& found, size_t index,
                        std::string_view value) {
   CheckCharacterValue(value);
   const FoundCharacter& character = found.characters[index];
@@ -23,7 +23,7 @@ void TrainOneCharacter(Session& session, const FoundText& found, size_t index,
   trained.pixels.reserve(size_t(pixels.width) * pixels.height);
   for (int y = 0; y < pixels.height; ++y)
     trained.pixels.insert(trained.pixels.end(), pixels.row(y), pixels.row(y) + pixels.width);
-  session.characters.Append(std::move(trained));
+  return trained;
 }
 
 }  // namespace
@@ -44,10 +44,13 @@ void TrainFromImage(Session& session, const GRImage_struct* image, const ROI_str
       session, page, RequestOf(session, /*firstGeneration=*/true), /*classify=*/false);
   if (index) {
     ThrowUnless(*index >= 0 && *index < std::ssize(found.characters), kOcrBadTrainingIndex);
-    return TrainOneCharacter(session, found, *index, whole);
+    return session.characters.Append(Learn(session, found, *index, whole));
   }
   ThrowUnless(values.size() == found.characters.size(), kOcrTrainingCountDiffers);
-  for (size_t i = 0; i < values.size(); ++i) TrainOneCharacter(session, found, i, {&values[i], 1});
+  std::vector<TrainedCharacter> trained;
+  for (size_t i = 0; i < values.size(); ++i)
+    trained.push_back(Learn(session, found, i, {&values[i], 1}));
+  session.characters.Append(std::move(trained));
 }
 
 }  // namespace Ocr

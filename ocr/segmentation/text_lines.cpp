@@ -22,6 +22,10 @@ constexpr float kWorstMismatch = 750;  // of 1000: a quarter of the lower band o
 
 using Particle = BasicParticleRecord;
 
+bool IsSteep(float slope) {
+  return std::abs(float(ToDegrees(std::atan(slope)))) > kSteepestDegrees;
+}
+
 // A band of rows at the line's left end, carried along its slope.
 class TextLine {
  public:
@@ -59,8 +63,17 @@ class TextLine {
            right_ - float(particles_[0].left) >= std::max(kLeastLineSide, float(spacing.minWidth));
   }
 
-  TextObject ToObject() const {
-    const float slope = RefinedSlope();
+  // The flattest of the learnt slope and those of the two edges.
+  float RefinedSlope() const {
+    if (count() <= 4 || std::abs(slope_) <= 0.001) return slope_;
+    const auto top = FittedSlope(&RectBounds::left, &RectBounds::top);
+    const auto bottom = top ? FittedSlope(&RectBounds::right, &RectBounds::bottom) : std::nullopt;
+    if (!bottom) return slope_;
+    return std::ranges::min({slope_, *top, *bottom}, {},
+                            [](float slope) { return std::abs(slope); });
+  }
+
+  TextObject ToObject(float slope) const {
     float top = FLT_MAX, bottom = 0;
     for (const RectBounds& particle : particles_) {
       top = std::min(top, (left_ - float(particle.left)) * slope + float(particle.top));
@@ -108,16 +121,6 @@ class TextLine {
                                              radius * radius * float(int(count())), fit);
     if (!HasFoundLine(status) || !fit.valid) return std::nullopt;
     return (fit.segment.end.y - fit.segment.start.y) / (fit.segment.end.x - fit.segment.start.x);
-  }
-
-  // The flattest of the learnt slope and those of the two edges.
-  float RefinedSlope() const {
-    if (count() <= 4 || std::abs(slope_) <= 0.001) return slope_;
-    const auto top = FittedSlope(&RectBounds::left, &RectBounds::top);
-    const auto bottom = top ? FittedSlope(&RectBounds::right, &RectBounds::bottom) : std::nullopt;
-    if (!bottom) return slope_;
-    return std::ranges::min({slope_, *top, *bottom}, {},
-                            [](float slope) { return std::abs(slope); });
   }
 
   std::vector<RectBounds> particles_;
@@ -181,7 +184,7 @@ std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int sm
   std::vector<TextLine> lines;
   GroupParticlesIntoLines(typical, lines, std::nullopt);
   const float slope = std::ranges::max_element(lines, {}, &TextLine::count)->slope();
-  if (std::abs(float(ToDegrees(std::atan(slope)))) > kSteepestDegrees) return {};
+  if (IsSteep(slope)) return {};
   if (typical.size() < particles.size()) {
     for (TextLine& line : lines) line.LockSlope(slope);
     GroupParticlesIntoLines(others, lines, slope);
@@ -203,7 +206,10 @@ std::vector<TextObject> FindTextObjectRegions(GRImage_struct* ink, const Spacing
 
   std::vector<TextObject> objects;
   for (const TextLine& line : GroupParticles(particles, std::min(spacing.minSize / 2, 8))) {
-    if (line.IsLargeEnough(spacing)) objects.push_back(line.ToObject());
+    if (!line.IsLargeEnough(spacing)) continue;
+    // Specks join to nearly upright lines, and to straighten one takes a picture of its length.
+    const float slope = line.RefinedSlope();
+    if (!IsSteep(slope)) objects.push_back(line.ToObject(slope));
   }
   std::ranges::stable_sort(objects, {},
                            [](const TextObject& object) { return object.corners[0].y; });

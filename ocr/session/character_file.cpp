@@ -20,6 +20,7 @@ Status ConvertTexts(void* context, StringEncoding from, StringEncoding to) {
   const auto convert = [&](std::string& text) {
     const Status status =
         StatusOf([&] { text = ConvertEncoding(text, from, to).substr(0, kLongestText); });
+    ThrowUnless(status != kOutOfMemory, status);
     if (first == kSuccess) first = status;
   };
   int32_t& substitution = wanted.file.settings.values.substitution;
@@ -31,11 +32,17 @@ Status ConvertTexts(void* context, StringEncoding from, StringEncoding to) {
   return first;
 }
 
-void AddCharacters(Session& session, std::vector<TrainedCharacter>& characters) {
+void AddCharacters(Session& session, std::vector<TrainedCharacter>& characters,
+                   bool keepCharacters) {
+  // A failure leaves the session as it was.
+  CharacterList all = keepCharacters ? session.characters : CharacterList();
+  bool olderClassifier = session.olderClassifier;
   for (TrainedCharacter& character : characters) {
-    session.olderClassifier = (character.featureCode & kBitmapFeatures) == 0;
-    session.characters.Append(std::move(character));
+    olderClassifier = (character.featureCode & kBitmapFeatures) == 0;
+    all.Append(std::move(character));
   }
+  session.characters = std::move(all);
+  session.olderClassifier = olderClassifier;
 }
 
 }  // namespace
@@ -68,12 +75,10 @@ void ReadCharacterSetFile(Session& session, const char* path, OcrText descriptio
 
   WantedParts wanted{*file, mode != OVRA_OCR_FILE_SETTINGS, description != nullptr};
   const Status converted = CheckAndApplyStringDataConversion(carrier, ConvertTexts, &wanted);
+  ThrowUnless(converted != kOutOfMemory, converted);
   if (description) CopyToField(file->description, description);
+  if (wanted.characters) AddCharacters(session, file->characters, keepCharacters);
   if (mode != OVRA_OCR_FILE_CHARACTERS) file->settings.ApplyTo(session.settings);
-  if (wanted.characters) {
-    if (!keepCharacters) session.characters.Clear();
-    AddCharacters(session, file->characters);
-  }
   ThrowIfError(converted);
 }
 

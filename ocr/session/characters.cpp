@@ -40,6 +40,11 @@ void CharacterList::Append(TrainedCharacter character) {
   characters_.push_back(std::move(character));
 }
 
+void CharacterList::Append(std::vector<TrainedCharacter> characters) {
+  characters_.insert(characters_.end(), std::move_iterator(characters.begin()),
+                     std::move_iterator(characters.end()));
+}
+
 void CharacterList::Delete(int32_t index) {
   characters_.erase(characters_.begin() + (&At(index) - characters_.data()));
 }

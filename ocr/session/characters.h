@@ -40,6 +40,8 @@ class CharacterList {
 
   // One that comes as a reference replaces that of its value.
   void Append(TrainedCharacter character);
+  // All of them or none; none is a reference.
+  void Append(std::vector<TrainedCharacter> characters);
   void Delete(int32_t index);
   void Clear() { characters_.clear(); }
   void Rename(int32_t index, const char* value);

@@ -56,6 +56,6 @@ Status MaskImpl(const GRImage_struct* source, const GRImage_struct* mask,
     if (destination != mask) return MaskInto(source, mask, destination);
     const AutoGRImage result(mask);
     MaskInto(source, mask, result);
-    ThrowIfError(SwapImages(destination, result));
+    ThrowIfError(ReplaceImage(destination, result));
   });
 }

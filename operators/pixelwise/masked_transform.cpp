@@ -11,7 +11,7 @@ void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask
   if (mask == destination) {
     const AutoGRImage result(destination);
     TransformUnderMask(source, mask, result, transform, attributes);
-    return ThrowIfError(SwapImages(destination, result));
+    return ThrowIfError(ReplaceImage(destination, result));
   }
 
   const PixelOperationRecord covered = RecordUnderMask(source, mask);

@@ -59,8 +59,8 @@ void TransferParticleEncoding(GRImage_struct* source, GRImage_struct* destinatio
   if (source != destination) {
     InvalidateParticleEncoding(source);
   }
-  KeepParticleEncoding(destination, std::move(encoding));
   ThrowIfError(SuspendDisposeOnImageWrite(destination, kClassId));
+  KeepParticleEncoding(destination, std::move(encoding));
 }
 
 void InvalidateParticleEncoding(GRImage_struct* image) {

@@ -16,8 +16,8 @@ const ParticleEncoding& KeptParticleEncoding(GRImage_struct* image);
 // For an image whose pixels this call leaves as they are.
 const ParticleEncoding& KeepParticleEncoding(GRImage_struct* image, ParticleEncoding encoding);
 
-// For a destination that this call has painted with these particles of the source, which is left
-// without any.
+// For a destination that this call paints with these particles of the source, which is left without
+// any.
 void TransferParticleEncoding(GRImage_struct* source, GRImage_struct* destination,
                               ParticleEncoding encoding);
 

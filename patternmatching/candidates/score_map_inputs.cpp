@@ -24,7 +24,8 @@ void KeepScoreMapInputs(const GRImage_struct* image, ScoreMapTemplate model,
     inputs.matchPositions.push_back({match.x + float(origin.x), match.y + float(origin.y)});
     inputs.matchAngles.push_back(match.angle);
   }
-  (void)StatusOf([&] { AttachScoreMapCalculator(image, std::move(inputs)); });
+  const Status attached = StatusOf([&] { AttachScoreMapCalculator(image, std::move(inputs)); });
+  ThrowUnless(attached != kOutOfMemory, attached);  // the matches hold without it
 }
 
 }  // namespace PatternMatching

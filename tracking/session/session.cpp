@@ -38,7 +38,8 @@ bool ConvertAll(const std::vector<From>& from, std::vector<To>& to, const TrackR
   converted.reserve(from.size());
   for (size_t i = 0; i < from.size(); ++i) {
     const Status status = StatusOf([&] { converted.push_back(convert(from[i])); });
-    if (status != kSuccess && !reports.pixels[i].found) return false;
+    const bool isUnfit = status != kSuccess && status != kOutOfMemory;
+    if (isUnfit && !reports.pixels[i].found) return false;
     ThrowIfError(status);
   }
   to = std::move(converted);

@@ -107,7 +107,8 @@ void ExchangeSessionData(PropertyExchange& exchange, TrackingSessionData& data) 
 // A text that has no form in the new encoding stays as it is.
 Status ConvertTexts(void* context, StringEncoding from, StringEncoding to) {
   const auto convert = [&](std::string& text) {
-    (void)StatusOf([&] { text = ConvertEncoding(text, from, to); });
+    const Status status = StatusOf([&] { text = ConvertEncoding(text, from, to); });
+    ThrowUnless(status != kOutOfMemory, status);
   };
   StoredSession& stored = *static_cast<StoredSession*>(context);
   stored.data.WithRunning([&](auto& tracker) {

@@ -166,7 +166,8 @@ std::vector<double> CandidateFinder::RakeEdgeProfile(const TurnedBox& box) const
       .step = kRakeStep,
       .measureNoise = false};
   TypedArray1D<SearchLineReport> lines;
-  (void)ParallelRake(image_, roi, settings, lines);
+  const Status raked = ParallelRake(image_, roi, settings, lines);
+  ThrowUnless(raked != kOutOfMemory, raked);
   std::vector<double> profile;
   for (const SearchLineReport& line : lines) {
     float sum = 0;

@@ -6,14 +6,14 @@ namespace {
 
 // Of the first half of the profile with each later stretch: the squared coefficient with its sign,
 // in thousandths. The sums are whole numbers, and exact.
-KERNEL std::vector<int> ProfileAutocorrelation(const std::vector<int32_t>& profile) {
+KERNEL void ProfileAutocorrelation(std::span<const int32_t> profile, std::span<int> result) {
   const int64_t window = std::ssize(profile) / 2;
   int64_t firstSum = 0, squares = 0;
   for (int64_t i = 0; i < window; ++i)
     firstSum += profile[i], squares += int64_t{profile[i]} * profile[i];
   const auto firstVariance = double(window * squares - firstSum * firstSum);
 
-  std::vector<int> result(profile.size() - window + 1, 1000);
+  result[0] = 1000;
   int64_t sum = firstSum;
   for (size_t lag = 1; lag < result.size(); ++lag) {
     const int64_t leaving = profile[lag - 1], entering = profile[lag - 1 + window];
@@ -25,7 +25,6 @@ KERNEL std::vector<int> ProfileAutocorrelation(const std::vector<int32_t>& profi
     result[lag] =
         variances == 0 ? 0 : RoundHalfAway(1000 * covariance * std::abs(covariance) / variances);
   }
-  return result;
 }
 
 void Smooth(std::vector<int>& values) {
@@ -66,7 +65,8 @@ int CountOfPeaks(const std::vector<int>& values, const Peaks& peaks, size_t leng
 
 // By mode.
 std::array<int, 2> EstimateModuleCountFromProfile(const std::vector<int32_t>& profile) {
-  std::vector<int> likeness = ProfileAutocorrelation(profile);
+  std::vector<int> likeness(profile.size() - profile.size() / 2 + 1);
+  ProfileAutocorrelation(profile, likeness);
   Smooth(likeness);
   const Peaks all = FindPeaks(likeness, -100);
   const int clear = all.count > 2 ? (all.count / 2 + all.sum) / all.count * 70 / 100 : 490;

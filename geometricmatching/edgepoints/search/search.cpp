@@ -119,9 +119,11 @@ GHTMatches MatchGHTTemplate(const GRImage_struct* image, const GRImage_struct* t
       minimumScore};
 
   GHTMatches matches{FindMatches(search), {}};
-  // The matches hold without it.
-  if (setup.options.prepareScoreMap)
-    (void)StatusOf([&] { PrepareGHTScoreMap(search, image, templateImage, matches.pixel); });
+  if (setup.options.prepareScoreMap) {
+    const Status prepared =
+        StatusOf([&] { PrepareGHTScoreMap(search, image, templateImage, matches.pixel); });
+    ThrowUnless(prepared != kOutOfMemory, prepared);  // the matches hold without it
+  }
   for (GeometricMatch& match : matches.pixel) {
     ApplyTemplateOffsets(match, model->originOffset, model->angleOffset);
     MapMatchFromCorrectedPixels(match, search.view);

@@ -76,7 +76,8 @@ class PointChooser {
 
  private:
   static RotatedSampleTables ToBeTurned(const SamplePoints& points, int angleCount) {
-    return {{points, {}}, std::vector<SamplePoints>(angleCount)};
+    // Named, as g++ 12 would destroy an unnamed part twice when the next one fails.
+    return {SampleTable{points, {}}, std::vector<SamplePoints>(angleCount)};
   }
 
   double FreeShare() const {

@@ -38,7 +38,7 @@ class PartStream {
         if (present[i]) Table(tables[i]->points, tables[i]->row);
       }
     });
-    ThrowUnless(status == kSuccess, kPatternBadShiftData);
+    ThrowUnless(status == kSuccess, status == kOutOfMemory ? status : kPatternBadShiftData);
     ExchangeTemplateSampleSet(exchange_, part.features, width_, height_);
   }
 

@@ -1,10 +1,12 @@
 #include "platform/host/windows/file_list.h"
 
+#include <dirent.h>
 #include <fnmatch.h>
 
 #include <sstream>
 
 #include "platform/services/drawing/text.h"
+#include "platform/unique_handle.h"
 
 namespace zrlumwnd {
 
@@ -29,10 +31,11 @@ void FileList::Enter(const fs::path& folder) {
   folder_ = folder.lexically_normal();
   firstVisible_ = 0;
   entries_ = {{false, ".."}};
-  std::error_code error, ignored;
-  for (fs::directory_iterator next(folder_, error); next != fs::directory_iterator();
-       next.increment(error)) {
-    const Entry entry{!next->is_directory(ignored), next->path().filename()};
+  std::error_code ignored;
+  // The standard iterator ends the program when memory runs out.
+  const UniqueHandle<DIR, closedir> names(opendir(folder_.c_str()));
+  while (const dirent* next = names ? readdir(names.get()) : nullptr) {
+    const Entry entry{!fs::is_directory(folder_ / next->d_name, ignored), next->d_name};
     if (!entry.name.starts_with('.') && (!entry.isFile || Matches(entry.name)))
       entries_.push_back(entry);
   }

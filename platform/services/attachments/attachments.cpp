@@ -94,6 +94,20 @@ void ImageAttachments::Swap(ImageAttachments& other) {
   other.TellObjectsTheirImage();
 }
 
+void ImageAttachments::TakeBackObjects(ImageAttachments& former) {
+  if (&former == this || !HasData() || !former.HasData()) return;
+  {
+    const std::scoped_lock lock(mutex_, former.mutex_);
+    for (AttachedObject& own : data_.load()->objects) {
+      if (own.learntFromPixels || own.isCalibration) continue;
+      if (AttachedObject* earlier = FindClass(former.data_.load()->objects, own.classId))
+        std::swap(own, *earlier);
+    }
+  }
+  TellObjectsTheirImage();
+  former.TellObjectsTheirImage();
+}
+
 void ImageAttachments::TellObjectsTheirImage() {
   for (size_t i = 0;; ++i) {  // one by one, because a swap must not fail for want of memory
     ComPtr<IImageExtraInfo> object;

@@ -30,6 +30,9 @@ class ImageAttachments {
   Status Duplicate(const ImageAttachments& source);
   // Marks change places too, and the pixels of both count as written.
   void Swap(ImageAttachments& other);
+  // Exchanges the objects that were not learnt from pixels, calibrations apart, for those of the
+  // same classes that `former` has.
+  void TakeBackObjects(ImageAttachments& former);
   // Moves the overlay by whole pixels, for an image that was cut out of another.
   void ShiftOverlay(int dx, int dy);
 

@@ -4,10 +4,12 @@
 #include "calibration/view/class_ids.h"
 #include "calibration/view/invalidate.h"
 #include "frame/calls/export.h"
+#include "ovra/images.h"
 #include "platform/services/attachments/attachments.h"
 #include "platform/services/attachments/custom_data.h"
 #include "platform/services/attachments/overlays.h"
 #include "platform/services/attachments/stored_attachments.h"
+#include "platform/services/images/scratch_image.h"
 #include "platform/services/runtime/memory.h"
 #include "testing/checks.h"
 #include "testing/extra_info.h"
@@ -29,6 +31,16 @@ struct Unclonable : PXExtraInfo<kUnclonableClass, HRESULT> {
   HRESULT Clone(IImageExtraInfo**) override { return payload; }
 };
 
+// Not learnt from pixels, and empty in a copy.
+constexpr ExtraInfoClass kSessionClass{.id = MakeGuid("00000000-0000-0000-0000-0000000000A2"),
+                                       .version = 1,
+                                       .tooNew = kDataTooNew,
+                                       .learntFromPixels = false,
+                                       .stored = false,
+                                       .cloneGetsPayload = false,
+                                       .answersKinds = false};
+using Session = PXExtraInfo<kSessionClass, int>;
+
 constexpr uint32_t kTemplate = kInfoPatternTemplate;
 constexpr uint32_t kEverything = kTemplate | kInfoCalibration | kInfoOverlays | kInfoCustomData;
 
@@ -46,7 +58,7 @@ class Attachments : public testing::Test {
     return static_cast<Calibration*>(Calibration::Of(image).get())->image;
   }
 
-  ScopedClasses<TestTemplate, Calibration, Unclonable> classes_;
+  ScopedClasses<TestTemplate, Calibration, Unclonable, Session> classes_;
 };
 
 TEST_F(Attachments, WhatTheEndOfAWriteLockDrops) {
@@ -73,6 +85,7 @@ TEST_F(Attachments, WhatTheEndOfAWriteLockDrops) {
       {"an extension's lock without a call", {byExtension}, kTemplate},
       {"drawing by an extension", {byExtension, draw}, 0},
       {"drawing", {draw}, 0},
+      {"the size it has", {[](Image i) { EXPECT_TRUE(ovraSetImageSize(i, 4, 3)); }}, 0},
       {"drawing and filling", {draw, fill}, kTemplate},
       {"keep all", {fill, keepAll}, 0},
       {"keep one", {fill, keep(TestTemplate::kClassId)}, 0},
@@ -153,6 +166,20 @@ TEST_F(Attachments, ARefusedCloneIsLeftOutAndAFailedOneFails) {
   EXPECT_EQ(CopyAttributes(source, copy), kSuccess);
   EXPECT_EQ(KindsOf(copy), kEverything);
   EXPECT_EQ(FindExtraInfo(copy, Unclonable::kClassId), nullptr);
+}
+
+TEST_F(Attachments, WorkInPlaceCostsNoSession) {
+  const TestImage image = Loaded();
+  Session::Attach(image, 5);
+  UnderLock(image, Access::kWrite, [&] {
+    WriteApart(image, image, [&](GRImage_struct* target) {
+      ThrowIfError(CopyAttributes(image, target));
+      ThrowIfError(ResizeImage(target, 2, 2));
+    });
+  });
+  EXPECT_EQ(Session::PayloadOf(image), 5);
+  EXPECT_EQ(KindsOf(image), kEverything & ~kTemplate);
+  EXPECT_EQ(ImageKnownToCalibration(image), image.get());
 }
 
 TEST_F(Attachments, MarksTravelWithASwap) {

@@ -47,7 +47,7 @@ Status SetExtraInfo(const GRImage_struct* image, const GUID& classId, IImageExtr
     attachments.Edit([&](AttachedData& data) {
       if (AttachedObject* earlier = FindClass(data.objects, classId)) {
         std::swap(*earlier, entry);
-      } else {
+      } else if (object) {
         data.objects.push_back(entry);
       }
       std::erase_if(data.objects, [](const AttachedObject& e) { return !e.object; });

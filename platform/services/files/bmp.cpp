@@ -128,7 +128,7 @@ size_t RunLength(ByteView pixels) {
   return length;
 }
 
-void AppendRuns(ByteView row, Bytes& file) {
+void AppendRuns(ByteView row, FileBytes& file) {
   constexpr size_t kShortest = 3;  // of a literal stretch, and of a run worth ending one
   while (!row.empty()) {
     size_t count = 0;
@@ -148,7 +148,7 @@ void AppendRuns(ByteView row, Bytes& file) {
   file.insert(file.end(), {0, kEndOfRow});
 }
 
-void AppendRow(ByteView row, int bits, Bytes& file) {
+void AppendRow(ByteView row, int bits, FileBytes& file) {
   const size_t start = file.size(), width = bits == 8 ? row.size() : row.size() / 4;
   file.resize(start + PaddedRowBytes(width, bits));
   uint8_t* out = &file[start];
@@ -199,7 +199,7 @@ void DecodeBmp(Input& input, Picture& picture) {
   }
 }
 
-Bytes Encode(const GRImage_struct* image, const BmpOptions& options, FilePalette palette) {
+FileBytes Encode(const GRImage_struct* image, const BmpOptions& options, FilePalette palette) {
   RequireEncodable<PixelU8, PixelRGB32>(image);
   InfoHeader header{.width = image->width, .height = image->height, .bits = 24};
   if (image->type == OVRA_IMAGE_U8) {
@@ -207,7 +207,7 @@ Bytes Encode(const GRImage_struct* image, const BmpOptions& options, FilePalette
     header.colours = 256;
     header.coding = options.runLengths ? kRuns8 : kPlain;
   }
-  Bytes file(sizeof(FileHeader) + sizeof header);
+  FileBytes file(sizeof(FileHeader) + sizeof header);
   for (uint32_t i = 0; i < header.colours; ++i) {
     const uint8_t grey = uint8_t(i);
     const auto entry = palette.empty() ? PaletteEntry_struct{grey, grey, grey} : palette[i];

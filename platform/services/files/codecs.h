@@ -71,14 +71,14 @@ void DecodePng(Input& input, Picture& picture);
 void DecodeJpeg2000(Input& input, Picture& picture);
 
 // The palette is empty, or has 256 entries and belongs to a U8 image.
-Bytes Encode(const GRImage_struct* image, const BmpOptions& options, FilePalette palette);
-Bytes Encode(const GRImage_struct* image, const TiffOptions& options, FilePalette palette);
-Bytes Encode(const GRImage_struct* image, const JpegOptions& options, FilePalette palette);
-Bytes Encode(const GRImage_struct* image, const PngOptions& options, FilePalette palette);
-Bytes Encode(const GRImage_struct* image, const Jpeg2000Options& options, FilePalette palette);
+FileBytes Encode(const GRImage_struct* image, const BmpOptions& options, FilePalette palette);
+FileBytes Encode(const GRImage_struct* image, const TiffOptions& options, FilePalette palette);
+FileBytes Encode(const GRImage_struct* image, const JpegOptions& options, FilePalette palette);
+FileBytes Encode(const GRImage_struct* image, const PngOptions& options, FilePalette palette);
+FileBytes Encode(const GRImage_struct* image, const Jpeg2000Options& options, FilePalette palette);
 // Any type, every bit of every pixel.
-Bytes EncodeExactPng(const GRImage_struct* image, FilePalette palette, const OwnHeader& header,
-                     std::span<const Chunk> chunks);
+FileBytes EncodeExactPng(const GRImage_struct* image, FilePalette palette, const OwnHeader& header,
+                         std::span<const Chunk> chunks);
 
 template <class... Pixels>
 void RequireEncodable(const GRImage_struct* image) {

@@ -10,8 +10,8 @@ constexpr char kCustomChunk[] = "zrCD", kDescriptorChunk[] = "zrDB";
 
 }  // namespace
 
-Bytes EncodeContainer(const GRImage_struct* image, FilePalette palette, uint32_t flags,
-                      ByteView descriptor) {
+FileBytes EncodeContainer(const GRImage_struct* image, FilePalette palette, uint32_t flags,
+                          ByteView descriptor) {
   StoredAttachments stored;
   ThrowIfError(SaveAttachments(image, &stored));
   std::vector<Chunk> chunks;

@@ -10,8 +10,8 @@
 namespace ImageFiles {
 
 // `flags` are those of OwnHeader.
-Bytes EncodeContainer(const GRImage_struct* image, FilePalette palette, uint32_t flags = 0,
-                      ByteView descriptor = {});
+FileBytes EncodeContainer(const GRImage_struct* image, FilePalette palette, uint32_t flags = 0,
+                          ByteView descriptor = {});
 
 // Lets the own header of a decoded PNG correct what the picture says of itself.
 void ApplyOwnHeader(Picture& picture);

@@ -95,7 +95,7 @@ void DecodeJpeg(Input& input, Picture& picture) {
   });
 }
 
-Bytes Encode(const GRImage_struct* image, const JpegOptions& options, FilePalette palette) {
+FileBytes Encode(const GRImage_struct* image, const JpegOptions& options, FilePalette palette) {
   RequireEncodable<PixelU8, PixelRGB32>(image);
   if (!palette.empty()) {
     const AutoGRImage coloured(OVRA_IMAGE_U8);

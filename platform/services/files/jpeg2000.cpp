@@ -249,7 +249,7 @@ void DecodeJpeg2000(Input& input, Picture& picture) {
   if (first.prec < 8 && !first.sgnd) StretchTo8Bits(picture.image, first.prec);
 }
 
-Bytes Encode(const GRImage_struct* image, const Jpeg2000Options& options, FilePalette palette) {
+FileBytes Encode(const GRImage_struct* image, const Jpeg2000Options& options, FilePalette palette) {
   RequireEncodable<PixelU8, PixelI16, PixelU16, PixelRGB32, PixelRGBU64>(image);
   if (!palette.empty()) {
     const AutoGRImage coloured(OVRA_IMAGE_U8);

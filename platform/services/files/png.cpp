@@ -211,7 +211,7 @@ void WriteHeader(Session& png, const GRImage_struct* image, const Layout& layout
   if (colourType == PNG_COLOR_TYPE_RGB) png_set_filler(png, 0, PNG_FILLER_AFTER);
 }
 
-Bytes EncodePng(const GRImage_struct* image, const Layout& layout) {
+FileBytes EncodePng(const GRImage_struct* image, const Layout& layout) {
   const auto rows = BytesOf(image);
   Bytes unsignedRow(image->type == OVRA_IMAGE_I16 ? rows.width : 0);
   Output output;
@@ -253,7 +253,7 @@ bool UsesAlpha(const GRImage_struct* image) {
 
 void DecodePng(Input& input, Picture& picture) { Decoder(input, picture).Decode(); }
 
-Bytes Encode(const GRImage_struct* image, const PngOptions& options, FilePalette palette) {
+FileBytes Encode(const GRImage_struct* image, const PngOptions& options, FilePalette palette) {
   RequireEncodable<PixelU8, PixelI16, PixelU16, PixelRGB32, PixelRGBU64>(image);
   const OwnHeader header{.type = image->type, .bitDepth = BitDepthOf(image)};
   const bool needsHeader = image->type == OVRA_IMAGE_I16 || header.bitDepth != 0;
@@ -262,8 +262,8 @@ Bytes Encode(const GRImage_struct* image, const PngOptions& options, FilePalette
       {.effort = options.effort, .palette = palette, .header = needsHeader ? &header : nullptr});
 }
 
-Bytes EncodeExactPng(const GRImage_struct* image, FilePalette palette, const OwnHeader& header,
-                     std::span<const Chunk> chunks) {
+FileBytes EncodeExactPng(const GRImage_struct* image, FilePalette palette, const OwnHeader& header,
+                         std::span<const Chunk> chunks) {
   for (const Chunk& chunk : chunks) {
     ThrowUnless(chunk.content.size() <= INT32_MAX, kSignedCountTooLarge);
   }

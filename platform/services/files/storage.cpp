@@ -176,7 +176,7 @@ bool Output::Write(const void* from, size_t count) noexcept {
   return !outOfMemory_;
 }
 
-Bytes Output::Take(bool encoded) {
+FileBytes Output::Take(bool encoded) {
   ThrowUnless(!outOfMemory_, kOutOfMemory);
   ThrowUnless(encoded, kCannotWriteFile);
   return std::move(bytes_);

@@ -285,7 +285,7 @@ void PackColours(const GRImage_struct* image, int y, uint8_t* bytes) {
 
 void DecodeTiff(Input& input, Picture& picture) { Decoder(input).Decode(picture); }
 
-Bytes Encode(const GRImage_struct* image, const TiffOptions& options, FilePalette palette) {
+FileBytes Encode(const GRImage_struct* image, const TiffOptions& options, FilePalette palette) {
   RequireEncodable<PixelU8, PixelI16, PixelU16, PixelFloat32, PixelRGB32, PixelRGBU64>(image);
   const auto rows = BytesOf(image);
   const size_t pixelBytes = size_t(rows.width) * rows.height;

@@ -14,16 +14,16 @@ std::vector<PaletteEntry_struct> PaddedPalette(const GRImage_struct* image, File
   return full;
 }
 
-Bytes EncodeAs(const GRImage_struct* image, const FileOptions& options, FilePalette palette) {
+FileBytes EncodeAs(const GRImage_struct* image, const FileOptions& options, FilePalette palette) {
   const auto full = PaddedPalette(image, palette);
-  Bytes bytes;
+  FileBytes bytes;
   const auto encode = [&](const auto& format) { bytes = Encode(image, format, full); };
   ThrowIfError(RunCodec([&] { std::visit(encode, options); }));
   return bytes;
 }
 
-Bytes EncodeWhole(const GRImage_struct* image, FilePalette palette, uint32_t flags = 0,
-                  ByteView descriptor = {}) {
+FileBytes EncodeWhole(const GRImage_struct* image, FilePalette palette, uint32_t flags = 0,
+                      ByteView descriptor = {}) {
   return EncodeContainer(image, PaddedPalette(image, palette), flags, descriptor);
 }
 

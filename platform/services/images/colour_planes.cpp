@@ -37,7 +37,7 @@ void WriteU8Result(const GRImage_struct* source, GRImage_struct* destination,
   ThrowUnless(target->type == OVRA_IMAGE_U8, kTypesDiffer);
   ShapeLike(source, target);
   write(target);
-  if (spare) ThrowIfError(SwapImages(destination, target));
+  if (spare) ThrowIfError(ReplaceImage(destination, target));
 }
 
 Status ExtractColorPlanes(const GRImage_struct* image, GRImage_struct* plane1,

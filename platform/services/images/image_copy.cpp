@@ -127,6 +127,12 @@ Status SwapImages(GRImage_struct* a, GRImage_struct* b) {
   });
 }
 
+Status ReplaceImage(GRImage_struct* image, GRImage_struct* result) {
+  if (const Status status = SwapImages(image, result)) return status;
+  AttachmentsOf(image).TakeBackObjects(AttachmentsOf(result));
+  return kSuccess;
+}
+
 Status CopyImageRect(const GRImage_struct* source, const RectBounds& bounds,
                      GRImage_struct* destination, Point_struct position) {
   return StatusOf([&] {

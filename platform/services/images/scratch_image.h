@@ -38,6 +38,10 @@ inline const GRImage_struct* ApartFrom(const GRImage_struct* written, const GRIm
   return *spare;
 }
 
+// As SwapImages, for a result that was made in place of the image with a copy of its attributes.
+// Objects that were not learnt from pixels, such as classifiers, stay: their copies may be empty.
+Status ReplaceImage(GRImage_struct* image, GRImage_struct* result);
+
 // Calls write(target) on the destination or, if that is the source, on an empty image of its type
 // and border. That one replaces it afterwards, attributes included, unless `write` throws.
 template <class Write>
@@ -45,5 +49,5 @@ void WriteApart(const GRImage_struct* source, GRImage_struct* destination, const
   if (source != destination) return write(destination);
   const AutoGRImage target(source->type, 0, 0, source->border);
   write(target.get());
-  ThrowIfError(SwapImages(destination, target));
+  ThrowIfError(ReplaceImage(destination, target));
 }

@@ -45,7 +45,7 @@ void DestroyROIContours(ROI_struct* roi);
 // A failure changes nothing.
 Status CopyROI(const ROI_struct* source, ROI_struct* destination, bool append = false);
 
-// Owns a region for a scope. Where memory is short, or `adopted` is null, `failure` is thrown.
+// Owns a region for a scope. A null region throws `failure`, and short memory kOutOfMemory.
 class AutoROI {
  public:
   AutoROI() : AutoROI(CreateROI(), kOutOfMemory) {}

@@ -24,7 +24,7 @@ GWHandle NewHostWords(std::span<const int32_t> words) {
 }  // namespace
 
 AutoROI::AutoROI(const GW_ROI* hostRegion, Status failure)
-    : AutoROI(CreateFromGWROI(hostRegion), failure) {}
+    : AutoROI(CreateFromGWROI(hostRegion), hostRegion ? kOutOfMemory : failure) {}
 
 ROI_struct* CreateFromGWROI(const GW_ROI* hostRegion) {
   ROI_struct* roi = hostRegion ? CreateROI() : nullptr;
