@@ -1,4 +1,4 @@
-/* dark_spots IMAGE RESULT.png: finds the dark defects of any evenly lit surface, and leaves a
+/* dark_spots IMAGE RESULT.png: finds the dark defects of an evenly lit surface, and leaves a
  * picture with the image on the left and the same image with its defects in red on the right. */
 
 #include <ovra.h>
@@ -47,8 +47,14 @@ int main(int argc, char** argv) {
 
   const HistogramReport_struct whole = Measure(surface, NULL);
   const int limit = (int)(whole.mean - kDeviations * whole.stdDev);
-  /* The range holds both its ends, so a limit of 0 or less needs an empty one. */
-  Check(ovraThreshold(defects, surface, limit > 0 ? 0 : 1, limit - 1, /*useNewValue=*/1, 255));
+  if (limit <= whole.mean / 2) { /* defects would have to be almost black */
+    fprintf(stderr,
+            "This is no evenly lit surface: its greys deviate by %.0f around %.0f, where at most a "
+            "sixth is right.\n",
+            whole.stdDev, whole.mean);
+    return 1;
+  }
+  Check(ovraThreshold(defects, surface, 0, limit - 1, /*useNewValue=*/1, 255));
   const int area = Measure(surface, defects).numPixels;
   WritePicture(surface, defects, argv[2]);
   int32_t count;

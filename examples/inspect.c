@@ -63,10 +63,11 @@ static CharSet_struct* LearnFont(void) {
 /* ---- For each part ---- */
 
 static PatternMatchRecord4* Search(GRImage_struct* image, GRImage_struct* master, int32_t* found) {
-  enum { kSubpixel = 103, kPartlyOutside = 109 };
-  const AdvancedSetupDataOption_struct options[] = {{kSubpixel, 1}, {kPartlyOutside, 0}};
+  enum { kSubpixel = 103, kSubpixelSteps = 104, kPartlyOutside = 109 };
+  const AdvancedSetupDataOption_struct options[] = {
+      {kSubpixel, 1}, {kSubpixelSteps, 100}, {kPartlyOutside, 0}};
   return Checked(ovraMatchPattern4(image, master, OVRA_LEARN_GREY_VALUES, /*requested=*/1,
-                                   /*minimumScore=*/700, &kAnyAngle, 1, NULL, options, 2, found));
+                                   /*minimumScore=*/700, &kAnyAngle, 1, NULL, options, 3, found));
 }
 
 static int FindPart(GRImage_struct* image, GRImage_struct* master, CoordinateSystem* pose) {
@@ -140,9 +141,11 @@ static void ReadCode(GRImage_struct* image, const CoordinateSystem* pose) {
 }
 
 static void ReadLot(GRImage_struct* image, CharSet_struct* font, const CoordinateSystem* pose) {
+  static const TextReadOptions fine = {
+      .substitution = '?', .acceptanceLevel = 700, .featureMode = OVRA_OCR_FINE};
   StartClock();
   ROI_struct* region = OnPart(kLot, pose);
-  TextReadReport2* lot = Checked(ovraReadText2(image, font, region, NULL, NULL, NULL));
+  TextReadReport2* lot = Checked(ovraReadText2(image, font, region, &fine, NULL, NULL));
   const int whole = lot->count == 6 && !strchr(lot->text, '?');
   Report(whole ? kGood : kBad, "Lot number", "%s", lot->text);
   if (whole) {

@@ -4,7 +4,9 @@
  * A grey image is U8, I16, U16 or float. The attributes of an image are what it carries beside its
  * pixels: bit depth, mask offset, calibration, learnt templates, overlays and custom data. A mask
  * is a U8 image of any size that selects the pixels under its own non-zero ones; "at its offset"
- * is where ovraSetMaskOffset has put it, at first (0, 0). */
+ * is where ovraSetMaskOffset has put it, at first (0, 0).
+ *
+ * In C++ all names are global: under `using namespace cv;` write ::RotatedRect. */
 #pragma once
 
 #include <stdint.h>
