@@ -15,6 +15,8 @@ constexpr size_t RoundUp(size_t value, size_t unit) { return (value + unit - 1) 
 
 bool IsMapped(size_t capacity) { return capacity >= 2 * kHugePage; }
 size_t AlignmentFor(size_t capacity) { return IsMapped(capacity) ? kHugePage : kRowAlignment; }
+// Room for an aligned start and a whole last page: a broken one would fault 4 KiB at a time.
+size_t MappedBytes(size_t capacity) { return RoundUp(capacity, kHugePage) + kHugePage; }
 
 // Huge pages spare a large image 511 of 512 page faults, and most of its address translations.
 void* MapZeroPages(size_t bytes) {
@@ -47,8 +49,9 @@ PixelLayout PixelLayout::Of(int pixelBytes, int width, int height, int border) {
 
 PixelBuffer::PixelBuffer(size_t bytes) {
   if (bytes == 0) return;
-  const size_t padded = bytes + AlignmentFor(bytes);
-  block_ = {IsMapped(bytes) ? MapZeroPages(padded) : std::calloc(padded, 1), Release{bytes}};
+  void* const block = IsMapped(bytes) ? MapZeroPages(MappedBytes(bytes))
+                                      : std::calloc(bytes + AlignmentFor(bytes), 1);
+  block_ = {block, Release{bytes}};
   ThrowUnless(block_ != nullptr, kOutOfMemory);
 }
 
@@ -59,7 +62,7 @@ std::byte* PixelBuffer::data() const {
 
 void PixelBuffer::Release::operator()(void* block) const {
   if (IsMapped(capacity)) {
-    munmap(block, capacity + kHugePage);
+    munmap(block, MappedBytes(capacity));
   } else {
     std::free(block);
   }
