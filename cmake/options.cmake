@@ -54,7 +54,9 @@ target_compile_options(zr_options INTERFACE
   -fno-strict-aliasing
   # These let plain loops become vector code, and keep them as they are written.
   -fno-math-errno -fno-trapping-math
-  $<$<CXX_COMPILER_ID:GNU>:-fno-loop-interchange -fno-loop-unroll-and-jam>)
+  $<$<CXX_COMPILER_ID:GNU>:-fno-loop-interchange -fno-loop-unroll-and-jam>
+  # GCC's vector code for neighbouring statements leaves out the rounding of doubles to floats.
+  $<$<CXX_COMPILER_ID:GNU>:-fno-tree-slp-vectorize>)
 
 # The headers that most files need are compiled once, in the target zr_<name>_headers.
 function(precompile name)
