@@ -68,6 +68,29 @@ TEST(Clamp, MeasuresATaperAtItsWideEnd) {
   }
 }
 
+TEST(Clamp, MeasuresWhatTheRegionCutsAtAnyAngleAndMirrored) {
+  struct Case {
+    double width, left, right;  // the sides are turned against the region
+    double distance, tolerance;
+  };
+  // The corners of the turned bar are whole pixels, and one that is chipped narrows it.
+  for (const Case& c :
+       {Case{50, 3, -3, 53.1, 1}, Case{50, 20, 20, 75, 5}, Case{20, 4, -4, 24.2, 1}}) {
+    for (int i = 0; i < 48; ++i) {
+      const double degrees = 7.5 * i, mirror = i % 2 ? 1 : -1;
+      const auto depth = [&](PointDouble p) {
+        return c.width / 2 +
+               std::min(Dot(ScreenDirection(degrees + mirror * c.left), p - kCentre),
+                        -Dot(ScreenDirection(degrees + mirror * c.right), p - kCentre));
+      };
+      const auto report = Clamped(EdgeScene(160, 160, depth), Region(degrees));
+      ASSERT_TRUE(report) << degrees << ' ' << c.left;
+      EXPECT_NEAR(report->measurement.distance, c.distance, c.tolerance)
+          << degrees << ' ' << c.left;
+    }
+  }
+}
+
 TEST(Clamp, PolaritiesChooseAmongTheEdges) {
   // Two bright bars with a gap of 30 between them.
   const TestImage bars =
@@ -122,7 +145,7 @@ TEST(Clamp, TellsWhyItCannotMeasure) {
   EXPECT_EQ(outcome(Bar(50, 0), RegionOf({{OVRA_CONTOUR_RECT, {20, 50, 140, 110}}})), kBadRegion);
   EXPECT_EQ(outcome(Bar(500, 0), Region()), kNoCurveFound);
   EXPECT_EQ(outcome(HalfPlaneDepth(kCentre, 0), Region()), kClampNoEdges);
-  EXPECT_EQ(outcome(Bar(50, 20), Region()), kClampNoEdgesWithinAngle);
+  EXPECT_EQ(outcome(Bar(50, 20), Region()), kSuccess);
   EXPECT_EQ(outcome(Bar(50, 20), Region(), INFINITY), kSuccess);
   EXPECT_EQ(outcome(Bar(50, 0), Region(), NAN), kClampNoEdgesWithinAngle);
   EXPECT_EQ(outcome(Bar(50, 0), Region(), -1e300), kClampNoEdgesWithinAngle);

@@ -16,6 +16,8 @@ bool IsSpreadBothWays(std::span<const PointDouble> hull) {
   return spread.x / count >= kLeastSpread && spread.y / count >= kLeastSpread;
 }
 
+constexpr double kBorder = 1.5;  // pixels; this near, a point lies on it
+
 enum class Place {
   kInside,
   kOnBorder,
@@ -23,7 +25,6 @@ enum class Place {
 };
 
 Place PlaceInRegion(const Scene& scene, PointDouble pixel) {
-  constexpr double kBorder = 1.5;
   const PointDouble* corners = scene.shape.corners;
   const auto distanceTo = [&](int from, int to) {
     const PointDouble side = corners[to] - corners[from];
@@ -48,21 +49,30 @@ bool HasContrastNearSegmentEnds(const Scene& scene, PointDouble a, PointDouble b
          search.MeasureLineScore(scene.image, ToFloat(b - step), ToFloat(b)) > threshold;
 }
 
+double AngleBetween(double a, double b) { return std::abs(std::remainder(a - b, 360)); }
+
 // A cut side says nothing of the object. It is turned to the direction of the jaws, if the vertex
 // has that direction and not the region's; otherwise it becomes the real side.
-void SnapVertexAngles(HullVertex& vertex, double regionAngle) {
+void SnapVertexAngles(HullVertex& vertex, double regionAngle, double cutLength) {
+  constexpr double kAngleError = 1.5;
+  // The border cuts in the region's direction, but both ends need only be near it.
+  const double cutError = std::max(kAngleError, ToDegrees(kBorder / cutLength));
+  double& cut = vertex.inIsReal ? vertex.out : vertex.in;
+  const double real = vertex.inIsReal ? vertex.in : vertex.out;
   const auto spans = [&](double angle) {
     return CircularLE(vertex.in, angle) && CircularLE(angle, vertex.out);
   };
   const auto spansClearly = [&](double angle) {
-    return std::abs(vertex.out - angle) > 1.5 && std::abs(vertex.in - angle) > 1.5 && spans(angle);
+    return AngleBetween(cut, angle) > cutError && AngleBetween(real, angle) > kAngleError &&
+           spans(angle);
   };
   double jaw = WrappedOnce(regionAngle + 90);
   if (!spans(jaw)) jaw = OppositeAngle(jaw);
-  double& cut = vertex.inIsReal ? vertex.out : vertex.in;
   const bool snaps = spans(jaw) && !spansClearly(regionAngle) &&
-                     !spansClearly(OppositeAngle(regionAngle)) && std::abs(cut - jaw) > 0.25;
-  cut = snaps ? jaw : vertex.inIsReal ? vertex.in : vertex.out;
+                     !spansClearly(OppositeAngle(regionAngle)) && AngleBetween(cut, jaw) > 0.25;
+  // Past the real side, by however little, the vertex would have no angles.
+  const bool isRealSide = CircularLE(jaw, real) && CircularLE(real, jaw);
+  cut = snaps && !isRealSide ? jaw : real;
 }
 
 bool IsSpike(const HullVertex& vertex) {
@@ -78,22 +88,27 @@ std::vector<HullVertex> BuildHullVertices(const Scene& scene, std::vector<PointD
   const auto hull = ConvexHull<Turning::kCounterClockwise>(std::move(points), /*leastTurn=*/0.01);
   ThrowUnless(hull.size() >= 3 && IsSpreadBothWays(hull), kClampNoEdges);
 
-  const PointDouble lastPixel = scene.plane.ToPixels(hull.back());
-  HullVertex vertex{};
-  vertex.out = AngleOfVectorDegrees(hull.back() - hull[0]);
-  vertex.outIsReal = PlaceInRegion(scene, lastPixel) == Place::kInside ||
-                     HasContrastNearSegmentEnds(scene, scene.plane.ToPixels(hull[0]), lastPixel);
-  std::vector<HullVertex> vertices;
-  for (size_t i = 0; i < hull.size(); ++i) {
+  struct Side {
+    double angle, length;
+    bool isReal;
+  };
+  const auto sideAfter = [&](size_t i) -> Side {
     const PointDouble next = hull[(i + 1) % hull.size()], pixel = scene.plane.ToPixels(hull[i]);
-    const Place place = PlaceInRegion(scene, pixel);
-    const bool real = place == Place::kInside ||
-                      HasContrastNearSegmentEnds(scene, pixel, scene.plane.ToPixels(next));
-    vertex = {hull[i], vertex.out, AngleOfVectorDegrees(hull[i] - next), vertex.outIsReal, real};
-    if (place != Place::kOnJawSide && vertex.inIsReal != vertex.outIsReal)
-      SnapVertexAngles(vertex, scene.angle);
-    if (place == Place::kOnJawSide || IsSpike(vertex)) vertex.inIsReal = vertex.outIsReal = false;
+    return {AngleOfVectorDegrees(hull[i] - next), PointLength(hull[i] - next),
+            PlaceInRegion(scene, pixel) == Place::kInside ||
+                HasContrastNearSegmentEnds(scene, pixel, scene.plane.ToPixels(next))};
+  };
+  std::vector<HullVertex> vertices;
+  Side in = sideAfter(hull.size() - 1);
+  for (size_t i = 0; i < hull.size(); ++i) {
+    const Side out = sideAfter(i);
+    HullVertex vertex{hull[i], in.angle, out.angle, in.isReal, out.isReal};
+    const bool onJawSide = PlaceInRegion(scene, scene.plane.ToPixels(hull[i])) == Place::kOnJawSide;
+    if (!onJawSide && in.isReal != out.isReal)
+      SnapVertexAngles(vertex, scene.angle, in.isReal ? out.length : in.length);
+    if (onJawSide || IsSpike(vertex)) vertex.inIsReal = vertex.outIsReal = false;
     vertices.push_back(vertex);
+    in = out;
   }
   return vertices;
 }

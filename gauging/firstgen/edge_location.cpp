@@ -25,7 +25,9 @@ float CrossingBetweenSamples(const Transition& edge) {
   size_t i = 1;
   while (i + 1 < edge.values.size() && !edge.HasPassed(edge.values[i])) ++i;
   const float before = edge.values[i - 1], after = edge.values[i], end = edge.start + float(i);
-  if (edge.rising) return end - 1 + QuotientOrZero(edge.Level() - before, after - before);
+  // Between neighbours a falling edge counts from the first too: if they are alike, it lies there.
+  if (edge.rising || edge.values.size() == 2)
+    return end - 1 + QuotientOrZero(edge.Level() - before, after - before);
   return end - QuotientOrZero(edge.Level() - after, std::max(before - after, 0.f));
 }
 

@@ -87,6 +87,14 @@ TEST(FirstEdgeTool, AFaintEdgeOnABrightGroundStaysBetweenItsBoxes) {
   }
 }
 
+TEST(FirstEdgeTool, AFallingEdgeBetweenSamplesAlikeLiesOnTheFirst) {
+  // The boxes leave the path before they are centred on the step.
+  const Row row({180, 180, 180, 180, 180, 180, 180, 180, 60, 60, 60});
+  const auto edges = EdgesOf(row, OVRA_SELECT_ALL_EDGES, {30, 4, 0, OVRA_LOCATE_QUADRATIC, 1});
+  ASSERT_EQ(edges.size(), 1u);
+  EXPECT_EQ(edges[0].position, 6);
+}
+
 TEST(FirstEdgeTool, FindsAnEdgeAtTheJointOfAClosedPath) {
   const TestImage image = EdgeScene(40, 40, HalfPlaneDepth({20, 17}, 90));
   const auto circle = GetOvalCoordinates(5, 5, 35, 35);

@@ -15,6 +15,13 @@ struct DigitRows {
   int32_t top, bottom;
 };
 
+// Whether the first runs of the upper line lie over those of the lower one.
+bool StandOver(const Runs& upper, const Runs& lower) {
+  const int32_t width = lower.back() - lower[lower.size() - 2];
+  return std::ranges::equal(lower, std::span(upper).first(lower.size()),
+                            [&](int32_t a, int32_t b) { return std::abs(a - b) <= width / 2; });
+}
+
 // kLcdNotFound is thrown where the rectangle holds no display.
 class DisplaySearch {
  public:
@@ -28,7 +35,7 @@ class DisplaySearch {
 
   AutoROI FindDigits() const {
     const Runs upper = RunsAcross(/*thirds=*/1), lower = RunsAcross(/*thirds=*/2);
-    ThrowUnless(upper.size() == lower.size() && lower.size() >= 2, kLcdNotFound);
+    ThrowUnless(lower.size() >= 2 && upper.size() >= lower.size(), kLcdNotFound);
     const size_t first = lower.size() % 2;  // a run without a partner is a leading 1
     int32_t width = 0, height = 0;
     for (size_t i = first; i < lower.size(); i += 2)
@@ -38,6 +45,8 @@ class DisplaySearch {
       rows.push_back(RowsOfDigit(upper[i], lower[i], width));
       height = std::max(height, rows.back().bottom - rows.back().top);
     }
+    // A mark behind the digits may reach the upper line alone; elsewhere it shifts the pairs.
+    ThrowUnless(upper.size() == lower.size() || StandOver(upper, lower), kLcdSegmentsNotFound);
     if (first) rows.insert(rows.begin(), rows.front());
 
     const int32_t margin = height / 4;

@@ -85,6 +85,14 @@ TEST(LcdCalibration, CopesWithALeadingOneAndASmudge) {
   EXPECT_STREQ(Owned(ovraReadLCD(DisplayImage(" 1507"), DigitsOf(allLit), nullptr))->text, "1507");
 }
 
+TEST(LcdCalibration, AMarkOnTheUpperLineAloneMayStandBehindTheDigits) {
+  const TestImage behind = DisplayImage(" 888"), between = DisplayImage(" 888");
+  Darken(behind, {152, 13, 156, 34});
+  Darken(between, {108, 13, 112, 34});
+  EXPECT_EQ(DigitsOf(behind)->contourCount, 3u);
+  EXPECT_EQ(Outcome(ovraFindLCDSegments(WholeDisplay(), between, nullptr)), kLcdSegmentsNotFound);
+}
+
 TEST(LcdCalibration, FindsNothingWithoutContrastOrWhereTheTwoLinesDisagree) {
   EXPECT_EQ(DigitsOf(DisplayImage(""))->contourCount, 0u);
   EXPECT_EQ(DigitsOf(DisplayImage(" 8899"))->contourCount, 0u);

@@ -13,10 +13,12 @@ struct RakeRegion {
   PointDouble towardsRight, towardsBelow;  // of length 1
 };
 
-// Exact for a quarter turn.
+// Exact for a quarter turn, which the decimal constants miss by up to 3e-10 radians.
 PointDouble DirectionAt(double radians) {
+  constexpr double kRounding = 1e-9;
   const PointDouble direction{std::cos(radians), std::sin(radians)};
-  return std::abs(direction.x) < 1e-10 ? PointDouble{0, direction.y < 0 ? -1.0 : 1.0} : direction;
+  return std::abs(direction.x) < kRounding ? PointDouble{0, direction.y < 0 ? -1.0 : 1.0}
+                                           : direction;
 }
 
 RakeRegion RegionOfRect(const int32_t* words) {

@@ -20,6 +20,7 @@ TEST(Rake, LaysItsLinesOverTheRegion) {
   };
   const TestContour box{OVRA_CONTOUR_RECT, {10, 20, 50, 40}};
   const TestContour turned{OVRA_CONTOUR_ROTATED_RECT, {10, 20, 50, 40, 90000}};
+  const TestContour turnedBack{OVRA_CONTOUR_ROTATED_RECT, {10, 20, 51, 40, 270000}};
   const TestContour quad{OVRA_CONTOUR_POLYGON, {10, 30, 42, 54, 54, 38, 22, 14, 10, 30}};
   const TestImage blank(OVRA_IMAGE_U8, 60, 60);
   for (const Case& c : std::initializer_list<Case>{
@@ -27,6 +28,7 @@ TEST(Rake, LaysItsLinesOverTheRegion) {
            {box, OVRA_BOTTOM_TO_TOP, 9, {10, 40, 10, 20}, {50, 40, 50, 20}},
            {turned, OVRA_RIGHT_TO_LEFT, 5, {20, 10, 20, 50}, {40, 10, 40, 50}},
            {turned, OVRA_TOP_TO_BOTTOM, 9, {20, 50, 40, 50}, {20, 10, 40, 10}},
+           {turnedBack, OVRA_LEFT_TO_RIGHT, 5, {41, 10, 41, 51}, {21, 10, 21, 51}},
            {quad, OVRA_LEFT_TO_RIGHT, 5, {10, 30, 42, 54}, {22, 14, 54, 38}},
        }) {
     const auto rake = Owned(ovraRake3(blank, RegionOf({c.contour}), c.direction, 2, 1, 5, nullptr));

@@ -38,9 +38,10 @@ double AngledSearch::StrengthAt(const EdgeInfo& edge, double angle) {
   return strength;
 }
 
-double AngledSearch::RefineCandidateAngle(const EdgeInfo& edge, double angle, AngleWindow window,
+double AngledSearch::RefineCandidateAngle(EdgeInfo& edge, const double start, AngleWindow window,
                                           double tolerance) {
   constexpr int kMostSteps = 11;
+  double angle = start;
   const auto probe = [&](double at) {
     return at >= window.low && at <= window.high ? StrengthAt(edge, at) : 0;
   };
@@ -61,5 +62,6 @@ double AngledSearch::RefineCandidateAngle(const EdgeInfo& edge, double angle, An
     angle = climb(degrees * kDecimalRadiansPerDegree / 2);
     if (degrees <= tolerance) break;
   }
+  if (angle != start) edge.strength = std::max(edge.strength, StrengthAt(edge, angle));
   return angle;
 }

@@ -28,9 +28,8 @@ class AngledSearch {
   Line SearchBandAtAngle(double angle, PointFloat centre, double halfLength);
 
   // The angle, climbing from `angle` in steps down to `tolerance` degrees, at which the edge is
-  // strongest.
-  double RefineCandidateAngle(const EdgeInfo& edge, double angle, AngleWindow window,
-                              double tolerance);
+  // strongest. The edge receives that strength.
+  double RefineCandidateAngle(EdgeInfo& edge, double angle, AngleWindow window, double tolerance);
 
   EdgeSearch search;
 

@@ -21,8 +21,10 @@ struct ProjectionBin {
 using Bins = std::vector<ProjectionBin>;
 
 // At a wrong angle an edge is smeared over the offset between the two ends of the band, where it
-// leaves weaker edges of its polarity.
+// leaves weaker edges of its polarity. Beyond the edge's own reach these are faint: what is
+// stronger there is another edge.
 void SuppressShadowCandidates(Bins& bins, double kernelSize, double extent) {
+  constexpr double kUnevenness = 3;  // of the smear: its strongest place against an even one
   std::vector<uint8_t> cleared(bins.size());
   for (size_t p = 0; p < bins.size(); ++p) {
     if (cleared[p]) continue;
@@ -34,9 +36,12 @@ void SuppressShadowCandidates(Bins& bins, double kernelSize, double extent) {
       const double cosine = std::abs(Dot(source.along, other.along));
       const double sine = std::abs(Cross(source.along, other.along));
       const double beyondReach = std::abs(other.edge.position - source.edge.position) - reach;
+      const double smearWidth = extent * sine;  // times the cosine
+      const bool isFaint =
+          other.edge.strength * smearWidth < kUnevenness * strength * (kernelSize - 1) * cosine;
       cleared[q] |= (other.angle != source.angle) & (other.edge.rising == source.edge.rising) &
-                    (beyondReach * cosine < extent / 2 * sine) &
-                    (cosine * strength >= other.edge.strength);
+                    (beyondReach * cosine < smearWidth / 2) &
+                    (cosine * strength >= other.edge.strength) & ((beyondReach < 0) | isFaint);
     }
   }
   std::erase_if(bins, [&](const ProjectionBin& bin) { return cleared[&bin - bins.data()]; });
@@ -163,7 +168,8 @@ class Projection {
   void RefineAngles(AngledSearch& angled, Bins& bins) const {
     const AngleWindow window{AngleAt(-stepsToEachSide_), AngleAt(stepsToEachSide_)};
     for (ProjectionBin& bin : bins) {
-      if (!CanBecomeLine(bin)) continue;
+      // Between two of the angles tried, an edge has lost up to half of its strength.
+      if (!(bin.edge.strength > search_.edgeOptions.minThreshold / 2)) continue;
       bin.angle = angled.RefineCandidateAngle(bin.edge, bin.angle, window, options_.angleTolerance);
       bin.along = {std::cos(bin.angle), std::sin(bin.angle)};
     }

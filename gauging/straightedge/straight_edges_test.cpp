@@ -92,6 +92,37 @@ TEST(StraightEdge, ChoosesAmongSeveralLines) {
   }
 }
 
+TEST(StraightEdge, AnEdgeBetweenTwoDegreesCountsWithItsOwnStrength) {
+  // The whole degrees smear the edge of 25 grey levels below the threshold of 10.
+  const auto tilted = HalfPlaneDepth({80, 309}, 0.5);
+  const TestImage image = GeneratedImage<PixelU8>(160, 620, [&](int x, int y) {
+    return uint8_t(30 + 25 * std::clamp(tilted(PixelCentre({x, y})) + 0.5, 0., 1.) + 0.5);
+  });
+  StraightEdgeOptions options = OptionsOf(OVRA_PROJECT_STRONGEST);
+  options.angleTolerance = 0.1;
+  const auto report = Owned(ovraStraightEdge(
+      image, RegionOf({{OVRA_CONTOUR_RECT, {10, 10, 150, 610}}}), 0, nullptr, &options));
+  ASSERT_EQ(report->numStraightEdges, 1u);
+  EXPECT_NEAR(report->straightEdges->angle, 0.5, 0.05);
+  EXPECT_NEAR(tilted(MiddleOf(report->straightEdges[0])), 0, 0.3);
+}
+
+TEST(StraightEdge, AFaintEdgeBeforeALeaningOneIsNoSmear) {
+  const auto faint = HalfPlaneDepth({57, 230}, 0), strong = HalfPlaneDepth({83, 230}, -6);
+  const TestImage image = GeneratedImage<PixelU8>(150, 460, [&](int x, int y) {
+    const PointDouble p = PixelCentre({x, y});
+    return uint8_t(40 + (faint(p) > 0 ? 40 : 0) + (strong(p) > 0 ? 150 : 0));
+  });
+  for (const auto& [mode, count] :
+       {std::pair{OVRA_PROJECT_FIRST, 1u}, {OVRA_PROJECT_STRONGEST, 2u}}) {
+    const StraightEdgeOptions options = OptionsOf(mode, count);
+    const auto report = Owned(ovraStraightEdge(
+        image, RegionOf({{OVRA_CONTOUR_RECT, {5, 30, 140, 430}}}), 0, nullptr, &options));
+    ASSERT_EQ(report->numStraightEdges, count);
+    EXPECT_NEAR(faint(MiddleOf(report->straightEdges[0])), 0, 1);
+  }
+}
+
 TEST(StraightEdge, ScoresFollowTheBitDepth) {
   const TestImage image =
       GeneratedImage<PixelU16>(40, 40, [](int x, int) { return x < 20 ? 0 : 819; });

@@ -5,6 +5,7 @@
 
 #include "geometry/fits/point_set.h"
 #include "geometry/lines/lines.h"
+#include "platform/kernels/kernel.h"
 
 namespace {
 
@@ -50,9 +51,23 @@ void DrawLine(std::span<const PointDouble> points, WichmannHillState& random,
     line = Line{points[i], QuarterTurn(step) / PointLength(step)};
 }
 
-size_t CountLineInliers(const Line& line, std::span<const PointDouble> points, double radius) {
+// Coordinates apart, as vector code reads them.
+struct Columns {
+  std::vector<double> x, y;
+
+  explicit Columns(std::span<const PointDouble> points) : x(points.size()), y(points.size()) {
+    std::ranges::transform(points, x.begin(), &PointDouble::x);
+    std::ranges::transform(points, y.begin(), &PointDouble::y);
+  }
+};
+
+KERNEL size_t CountLineInliers(const Line& line, const Columns& points, size_t begin, size_t end,
+                               double radius) {
+  const PointDouble origin = line.point, normal = line.unitNormal;
+  const double *x = points.x.data(), *y = points.y.data();
   size_t count = 0;
-  for (const PointDouble p : points) count += line.Distance(p) < radius;
+  for (size_t i = begin; i < end; ++i)
+    count += std::abs(normal.x * (x[i] - origin.x) + normal.y * (y[i] - origin.y)) < radius;
   return count;
 }
 
@@ -62,10 +77,11 @@ size_t CountLineInliers(const Line& line, std::span<const PointDouble> points, d
 bool KeepConsensus(PointSet& set, double radius) {
   WichmannHillState random = set.Shuffle();
   const std::span<const PointDouble> points = set.points;
+  const Columns columns(points);
   const size_t count = points.size();
   const size_t target = count * 51 / 100, window = count * 30 / 100, promising = count * 12 / 100;
-  // 5 % of the pairs, up to 300 points; as many trials miss no line of a tenth of any number.
-  const size_t trials = std::clamp<size_t>(count * (count - 1) / 40, 16, 2250);
+  // 10 % of the pairs, up to 212 points; as many trials miss no line of a tenth of any number.
+  const size_t trials = std::clamp<size_t>(count * (count - 1) / 20, 16, 2250);
 
   std::optional<Line> line, best;
   size_t bestCount = 0, first = 0;
@@ -73,10 +89,10 @@ bool KeepConsensus(PointSet& set, double radius) {
     DrawLine(points, random, line);
     first = std::max(DrawPosition(random, count), window) - window;
     if (!line) continue;
-    size_t inliers = CountLineInliers(*line, points.subspan(first, window), radius);
+    size_t inliers = CountLineInliers(*line, columns, first, first + window, radius);
     if (inliers >= promising) {
-      inliers += CountLineInliers(*line, points.subspan(first + window), radius) +
-                 CountLineInliers(*line, points.first(first), radius);
+      inliers += CountLineInliers(*line, columns, first + window, count, radius) +
+                 CountLineInliers(*line, columns, 0, first, radius);
     }
     if (inliers > bestCount) best = line, bestCount = inliers;
   }

@@ -58,16 +58,21 @@ Box SegmentsBoundingBox(const LineFloat& a, const LineFloat& b) {
 
 // Nothing for a box without area, or a line that crosses it in fewer than two points.
 std::optional<LineFloat> ClipLineToBox(const LineEquation& line, const Box& box) {
-  const double negligible = DBL_EPSILON * std::max({-box.left, box.right, -box.top, box.bottom});
+  const double size = std::max({-box.left, box.right, -box.top, box.bottom});
+  const double negligible = DBL_EPSILON * size;
   if (box.right - box.left <= negligible || box.bottom - box.top <= negligible) return {};
 
   const auto atX = [&](float x) { return PointFloat{x, float((-line.a * x - line.c) / line.b)}; };
   const auto atY = [&](float y) { return PointFloat{float((-line.b * y - line.c) / line.a), y}; };
+  // Both sides at a corner meet the line there, but for rounding.
+  const auto isSamePoint = [&](PointFloat a, PointFloat b) {
+    return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)) <= FLT_EPSILON * size;
+  };
   std::optional<PointFloat> first;
   for (const PointFloat p : {atX(box.left), atX(box.right), atY(box.top), atY(box.bottom)}) {
     if (!(p.x >= box.left && p.x <= box.right && p.y >= box.top && p.y <= box.bottom)) continue;
-    if (first && *first != p) return LineFloat{*first, p};
-    first = p;
+    if (!first) first = p;
+    if (!isSamePoint(*first, p)) return LineFloat{*first, p};
   }
   return {};
 }

@@ -57,6 +57,7 @@ TEST(Lines, BisectorRunsBetweenTheSegmentsWithinTheirBox) {
         Case{"the other bisector", kLevel, {{0, 0}, {0, -10}}, {0, 0}, {10, -10}},
         Case{"parallels", kLevel, {{0, 4}, {10, 4}}, {0, 2}, {10, 2}},
         Case{"around the origin", {{-2, 0}, {-2, 9}}, {{6, 9}, {6, 1}}, {2, 0}, {2, 9}},
+        Case{"a corner in column 0", {{0, 23}, {16, 35}}, {{0, 23}, {48, 43}}, {0, 23}, {35, 43}},
         Case{"far from the origin",
              {{1e6, 0}, {1e6 + 40, 0}},
              {{1e6, 0}, {1e6 + 6, 8}},

@@ -4,7 +4,10 @@
  * hull. The jaws close along the rectangle's width, turned by up to the angle range. Each pair of
  * corners that they can touch is tried at its widest, and the narrowest of these pairs is the
  * result; its two points are then moved onto the edges of the image. The object may pass through
- * the top and the bottom of the rectangle, but must end before its left and right sides. */
+ * the top and the bottom of the rectangle, but must end before its left and right sides. If it
+ * passes through both and is turned by more than the angle range, it is measured between the
+ * corners where the rectangle cuts it: a bar of 50 pixels, turned by 20 degrees, is 75 wide in a
+ * rectangle of 60 rows. */
 #pragma once
 
 #include "ovra/curves.h"
@@ -49,7 +52,9 @@ typedef struct ClampMaxReport {
  * between two jaws is not measured. The angle is that of the hull, which is made of whole pixels
  * unless the curves are subpixel ones: on long straight sides the distance can be a pixel off. The
  * image is written only for its overlay. Release the report with ovraDispose.
- * NULL curve options are {0, 75, 0, 10, 10, 10, 5, 0, 0}. */
+ * NULL curve options are {0, 75, 0, 10, 10, 10, 5, 0, 0}. Their seeds, 10 pixels apart, suit
+ * rectangles of 15 rows and more: of clean bars they miss one in 9 in 12 rows, and one in 4 in 8.
+ * With a `rowStep` and `columnStep` of 5 it is one in 20 or fewer. */
 OVRA_API ClampMaxReport* ovraClampMax2(GRImage_struct* image, const ROI_struct* roi,
                                        const CoordinateSystem* reference,
                                        const CoordinateSystem* measurement,

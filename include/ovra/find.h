@@ -3,8 +3,9 @@
  * `measurement` system before it is searched. A NULL system is all zeros, so two leave it alone.
  *
  * The tools draw into the image's overlay, by default their result, and do not clear it: clear it
- * yourself, or switch `showResult` off, when an image is searched again and again. Release the
- * reports with ovraDispose. */
+ * yourself, or switch `showResult` off, when an image is searched again and again. Where no circle
+ * is found, the result drawn is a mark on the image's first pixel. Release the reports with
+ * ovraDispose. */
 #pragma once
 
 #include "ovra/regions.h"

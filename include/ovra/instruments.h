@@ -41,9 +41,9 @@ typedef struct LCDOptions {
 } LCDOptions;
 
 /* Replaces an upright rectangle around a display by a rectangle for each digit, from left to right.
- * The grey image shows all segments lit; a leading 1 may stand before the 8s, but the sign stays
- * outside the rectangle. A margin of up to a fifth of the digits' height suits it. Where no
- * display is found, the call succeeds and the region is empty; a failure leaves it alone. */
+ * The grey image shows all segments lit; a leading 1 may stand before the 8s, but a minus and a
+ * degree sign stay outside. A margin of up to a fifth of the digits' height suits the rectangle.
+ * Without a display the call succeeds and the region is empty; a failure leaves it alone. */
 OVRA_API int ovraFindLCDSegments(ROI_struct* roi, const GRImage_struct* image,
                                  const LCDOptions* options);
 

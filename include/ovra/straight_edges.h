@@ -19,12 +19,17 @@ typedef enum StraightEdgeMode_enum {
   /* The lines that most edges of a rake vote for, good to a pixel or two; it copes with clutter. */
   OVRA_VOTE = 2,
   /* The region is summed along each angle, whatever the width and the column processing of the
-   * edge options; it copes with noise. The first lines in the direction, or the strongest. */
+   * edge options; it copes with noise. The first lines in the direction, or the strongest. The
+   * first must reach the threshold at one of the whole degrees: of edges of 15 grey levels and 600
+   * pixels, at any angle, that finds 34 of 60, and OVRA_PROJECT_STRONGEST with a finer tolerance
+   * finds all. */
   OVRA_PROJECT_FIRST = 3,
   OVRA_PROJECT_STRONGEST = 4
 } StraightEdgeMode_enum;
 
-/* The defaults, which NULL stands for, are {1, 4, 10, 1000, 0, 10, 1, 3, 0, 25, 5}. */
+/* The defaults, which NULL stands for, are {1, 4, 10, 1000, 0, 10, 1, 3, 0, 25, 5}. They give whole
+ * degrees: the ends of a line of 100 pixels are then typically 0.2 pixel off, and 0.01 with
+ * OVRA_FIT_STRONGEST_EDGES. */
 typedef struct StraightEdgeOptions {
   uint32_t lineCount; /* at most; 0 searches nothing */
   uint32_t mode;      /* StraightEdgeMode_enum */
@@ -43,7 +48,9 @@ typedef struct StraightEdge_QBX {
   PointFloat realStart, realEnd;
   /* They differ only for fits and voting under a calibration that is not linear. `realAngle`, and
    * with it the options' `orientation`, is then that of the corrected image: it changes its sign
-   * where the calibration mirrors the y axis. */
+   * where the calibration mirrors the y axis. In a turned region the angle of a fit counts from a
+   * search line that ends on whole pixels: it is up to 0.7 degree off in a region of 75 pixels, and
+   * 1.4 in one of 40. The line from `start` to `end` is right to 0.1 and 0.2. */
   double angle, realAngle;
   double score;
   double fitError;   /* of a fit: its error (ovra/fits.h) divided by the number of edges; else 0 */
