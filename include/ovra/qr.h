@@ -1,4 +1,9 @@
-/* Reads one QR code (Model 1, Model 2 or Micro QR) at any angle, also light on dark or mirrored.
+/* Reads one QR code (Model 1, Model 2 or Micro QR) turned by any angle, also light on dark or
+ * mirrored. Tilted is another matter: a code of n x n modules is lost once opposite sides differ by
+ * 2/n of their length. Seen from six times its side, a small code (25 modules) is nearly always
+ * read at a tilt of 20 degrees, and six times in ten at 25, or eight with a `maxAngleDeviation` of
+ * 30; one of 45 modules is mostly lost at 20.
+ *
  * Horizontal scan lines look for the square finder patterns; each place for the symbol that these
  * suggest is sampled as ovra/code_sampling.h describes, until one decodes. The search gives up
  * after 500 places, and sooner when they are those of large symbols. Modules should measure 3
@@ -37,11 +42,12 @@ typedef struct QRSearchSettings_struct {
   /* Not 0: the region, or the whole image, is the symbol, and its first corner that of the finder
    * pattern between the other two. Nothing is read unless `symbolSize` is given. Default 0. */
   uint32_t skipLocation;
-  uint32_t edgeThreshold;     /* the least strength of an edge, in grey levels; default 30 */
-  int32_t samplingMethod;     /* DemodulationMode_enum; default OVRA_CODE_AUTO */
-  int32_t samplesPerModule;   /* 1 to 7; default OVRA_CODE_AUTO */
-  int32_t cellFilter;         /* CellFilterMode_enum; default OVRA_CODE_AUTO */
-  uint32_t maxAngleDeviation; /* of the symbol's corners from a right angle, degrees; default 5 */
+  uint32_t edgeThreshold;   /* the least strength of an edge, in grey levels; default 30 */
+  int32_t samplingMethod;   /* DemodulationMode_enum; default OVRA_CODE_AUTO */
+  int32_t samplesPerModule; /* 1 to 7; default OVRA_CODE_AUTO */
+  int32_t cellFilter;       /* CellFilterMode_enum; default OVRA_CODE_AUTO */
+  /* Of the symbol's corners from a right angle, degrees; default 5. For tilted codes take 30. */
+  uint32_t maxAngleDeviation;
 } QRSearchSettings_struct;
 
 typedef enum QRSegmentType_enum {

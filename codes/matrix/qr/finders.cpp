@@ -3,6 +3,8 @@
 #include <numbers>
 #include <utility>
 
+#include "codes/matrix/qr/edge_traces.h"
+#include "frame/parallel.h"
 #include "geometry/lines/lines.h"
 #include "ovra/code_sampling.h"
 
@@ -12,7 +14,7 @@ namespace {
 constexpr uint32_t kScanWidth = 5;
 constexpr size_t kMostFinders = 64;
 
-using Edges = std::span<const EdgeRecord>;
+using Edges = std::span<const BandEdge>;
 
 // Six edges across a finder pattern.
 struct Section {
@@ -21,18 +23,20 @@ struct Section {
   int32_t score, contrast;
 };
 
-const EdgeRecord* FindNearestEdge(Edges edges, double expected, double tolerance, bool rising) {
-  const EdgeRecord* nearest = nullptr;
-  for (const EdgeRecord& edge : edges) {
+const BandEdge* FindNearestEdge(Edges edges, double expected, double tolerance, bool rising) {
+  const BandEdge* nearest = nullptr;
+  for (const BandEdge& edge : edges) {
     const double distance = std::abs(edge.position - expected);
-    if (bool(edge.rising) == rising && distance < tolerance) nearest = &edge, tolerance = distance;
+    const bool isNearer = (edge.rising == rising) & (distance < tolerance);
+    nearest = isNearer ? &edge : nearest;  // a branch would be guessed wrong too often
+    tolerance = isNearer ? distance : tolerance;
   }
   return nearest;
 }
 
 // The section from the first of `edges` to the last, and how far its inner edges are out of place.
 std::optional<Section> MatchSection(Edges edges, double& error) {
-  const EdgeRecord &first = edges.front(), &last = edges.back();
+  const BandEdge &first = edges.front(), &last = edges.back();
   const double module = (last.position - first.position) / kFinderModules;
   Section section{MidpointF32(first.point, last.point), float(module),
                   int32_t(last.strength) + int32_t(first.strength),
@@ -41,8 +45,8 @@ std::optional<Section> MatchSection(Edges edges, double& error) {
   error = 0;
   for (int i = 0; i < 4; ++i) {
     const double expected = first.position + kInnerPlaces[i] * module;
-    const EdgeRecord* inner = FindNearestEdge(edges.subspan(i + 1, edges.size() - 5), expected,
-                                              0.6 * module, (i % 2 == 0) != bool(first.rising));
+    const BandEdge* inner = FindNearestEdge(edges.subspan(i + 1, edges.size() - 5), expected,
+                                            0.6 * module, (i % 2 == 0) != first.rising);
     if (!inner) return {};
     error += std::abs(inner->position - expected);
     section.score += int32_t(inner->strength);
@@ -56,9 +60,9 @@ std::optional<Section> FindFinderOnEdges(Edges edges, bool startsRising, size_t 
   std::optional<Section> best;
   double leastError = kTop<double>;
   for (size_t first = 0; first < starts && first + 5 < edges.size(); ++first) {
-    if (bool(edges[first].rising) != startsRising) continue;
+    if (edges[first].rising != startsRising) continue;
     for (size_t last = edges.size() - 1; last >= first + 5; --last) {
-      if (bool(edges[last].rising) == startsRising) continue;
+      if (edges[last].rising == startsRising) continue;
       double error;
       const auto section = MatchSection(edges.subspan(first, last - first + 1), error);
       if (section && error < leastError) best = section, leastError = error;
@@ -69,86 +73,82 @@ std::optional<Section> FindFinderOnEdges(Edges edges, bool startsRising, size_t 
 
 class FinderScan {
  public:
-  FinderScan(const GRImage_struct* image, const ROI_struct* roi, const FinderOptions& options)
-      : image_(image),
-        roi_(roi),
-        options_(options),
-        search_(MakeFineSearch(OVRA_POLARITY_ALL, options.edgeThreshold)) {}
+  FinderScan(const BandImage& image, const ROI_struct* roi, const FinderOptions& options)
+      : options_(options),
+        scan_(image, roi,
+              MakeCodeEdgeSearch(OVRA_IMAGE_U8, OVRA_POLARITY_ALL, kScanWidth,
+                                 float(options.edgeThreshold))),
+        search_(image, roi, MakeFineSearch(OVRA_POLARITY_ALL, options.edgeThreshold)) {}
 
-  std::array<FinderList, 2> ScanForFinderCandidates() {
-    const ScanLines lines =
-        PlanScanLines(image_, roi_, Saturate<uint32_t>(uint64_t{3} * options_.minModuleSize));
-    EdgeSearch scan = MakeCodeEdgeSearch(OVRA_IMAGE_U8, OVRA_POLARITY_ALL, kScanWidth,
-                                         float(options_.edgeThreshold));
-    std::array<FinderList, 2> lists;
-    for (const PointFloat start : lines.starts) {
-      const Edges edges = FindEdgesAlong(scan, image_, start, lines.kDirection, lines.length, roi_);
-      for (size_t i = 0; i + 2 < edges.size(); ++i) {
-        if (options_.polarity == !edges[i].rising) continue;
-        if (const auto finder = ConfirmFinderCandidate(edges.subspan(i, 3)))
-          lists[finder->polarity].push_back(*finder);
-      }
+  // The patterns that the line crosses, in its order.
+  FinderList ScanLine(PointFloat start, float length) {
+    crossings_.clear();
+    traces_.clear();
+    const Edges edges = scan_.FindEdges(start, ScanLines::kDirection, length);
+    for (size_t i = 0; i + 2 < edges.size(); ++i) {
+      if (options_.polarity != !edges[i].rising) AddCrossing(edges.subspan(i, 3));
     }
-    return lists;
+    search_.width = 1;
+    TraceEdges(search_, traces_);
+
+    FinderList finders;
+    for (size_t i = 0; i < traces_.size(); ++i) {
+      if (!traces_[i].isComplete) continue;
+      if (const auto finder = ConfirmFinderCandidate(crossings_[i], traces_[i]))
+        finders.push_back(*finder);
+    }
+    return finders;
   }
 
  private:
-  // `crossing` may be the outer ring and the gap inside it.
-  std::optional<QRFinderCandidate> ConfirmFinderCandidate(Edges crossing) {
-    const float ring = crossing[1].point.x - crossing[0].point.x;
-    const float gap = crossing[2].point.x - crossing[1].point.x;
-    if (!(gap > 0 && ring / gap > 0.3f && ring / gap < 3.1f)) return {};
+  struct Crossing {
+    float module;
+    int32_t contrast;
+  };
+
+  // `edges` may be the sides of the outer ring and of the gap inside it.
+  void AddCrossing(Edges edges) {
+    const float ring = edges[1].point.x - edges[0].point.x;
+    const float gap = edges[2].point.x - edges[1].point.x;
+    if (!(gap > 0 && ring / gap > 0.3f && ring / gap < 3.1f)) return;
     const float module = (ring + gap) / 2;
-    const auto traced = TraceEdgeAcross(crossing[0], int(module));
-    if (!traced) return {};
-    auto finder = CrossCheckFinder(crossing[0], traced->point, module);
+    const double contrast = std::min({edges[0].strength, edges[1].strength, edges[2].strength});
+    crossings_.push_back({module, int32_t(contrast)});
+    traces_.push_back({edges[0].point, edges[0].rising, int(module)});
+  }
+
+  std::optional<QRFinderCandidate> ConfirmFinderCandidate(const Crossing& crossing,
+                                                          const EdgeTrace& trace) {
+    auto finder = CrossCheckFinder(trace, crossing.module);
     if (!finder || !HasPlausibleSize(*finder)) return {};
-    finder->contrast = std::min({finder->contrast, int32_t(traced->strength), 255});
-    for (const EdgeRecord& edge : crossing)
-      finder->contrast = std::min(finder->contrast, int32_t(edge.strength));
+    finder->contrast =
+        std::min({finder->contrast, int32_t(trace.strength), crossing.contrast, 255});
     return finder;
   }
 
-  // Follows an edge upwards, or failing that downwards, by steps of two pixels.
-  std::optional<EdgeRecord> TraceEdgeAcross(const EdgeRecord& start, int steps) {
-    if (steps < 1) return {};
-    search_.width = 1;
-    search_.polarity = start.rising ? OVRA_POLARITY_RISING : OVRA_POLARITY_FALLING;
-    for (const float down : {-2.f, 2.f}) {
-      PointFloat point = start.point;
-      for (int step = 1;; ++step) {
-        const Edges edges = Search(point + PointFloat{-2, down}, ScanLines::kDirection, 4);
-        if (edges.empty()) break;
-        if (step == steps) return edges[0];
-        point = edges[0].point;
-      }
-    }
-    return {};
-  }
-
   // Looks for a section at right angles to the traced edge, and for another one along it.
-  std::optional<QRFinderCandidate> CrossCheckFinder(const EdgeRecord& edge, PointFloat traced,
-                                                    float module) {
-    const PointFloat along = UnitDirection(edge.point, traced);
+  std::optional<QRFinderCandidate> CrossCheckFinder(const EdgeTrace& trace, float module) {
+    const PointFloat along = UnitDirection(trace.start, trace.end);
     const PointFloat inward = std::copysign(1.f, along.y) * PointFloat{along.y, -along.x};
     search_.polarity = OVRA_POLARITY_ALL;
-    const PointFloat outside = MidpointF32(edge.point, traced) - std::min(2.f, module / 2) * inward;
-    search_.width = OddWidth(SegmentLength(edge.point, traced));
-    const auto first = FindFinderOnEdges(Search(outside, inward, 6 + std::trunc(7 * module)),
-                                         edge.rising, /*starts=*/1);
+    const PointFloat outside =
+        MidpointF32(trace.start, trace.end) - std::min(2.f, module / 2) * inward;
+    search_.width = OddWidth(SegmentLength(trace.start, trace.end));
+    const auto first = FindFinderOnEdges(
+        search_.FindEdges(outside, inward, 6 + std::trunc(7 * module)), trace.rising, /*starts=*/1);
     if (!first) return {};
 
     const PointFloat across{inward.y, -inward.x};
     search_.width = OddWidth(first->moduleSize);
-    const Edges edges = Search(first->centre - 5.5f * first->moduleSize * across, across,
-                               std::trunc(12 * first->moduleSize));
-    const auto second = FindFinderOnEdges(edges, edge.rising, edges.size());
+    const Edges edges = search_.FindEdges(first->centre - 5.5f * first->moduleSize * across, across,
+                                          std::trunc(12 * first->moduleSize));
+    const auto second = FindFinderOnEdges(edges, trace.rising, edges.size());
     if (!second) return {};
     return QRFinderCandidate{second->centre,
                              kFinderModules * first->moduleSize,
                              kFinderModules * second->moduleSize,
                              std::atan2(inward.y, inward.x),
-                             edge.rising != 0,
+                             trace.rising,
                              std::min(first->contrast, second->contrast),
                              first->score + second->score};
   }
@@ -160,15 +160,31 @@ class FinderScan {
            aspect >= 0.6f && aspect <= 1.33f;
   }
 
-  Edges Search(PointFloat start, PointFloat direction, float length) {
-    return FindEdgesAlong(search_, image_, start, direction, length, roi_);
-  }
-
-  const GRImage_struct* image_;
-  const ROI_struct* roi_;
   const FinderOptions& options_;
-  EdgeSearch search_;
+  BandSearch scan_, search_;
+  std::vector<Crossing> crossings_;
+  std::vector<EdgeTrace> traces_;
 };
+
+// A list for each polarity, in the order of the scan lines.
+std::array<FinderList, 2> ScanForFinderCandidates(const BandImage& image, const ROI_struct* roi,
+                                                  const FinderOptions& options) {
+  constexpr size_t kCostPerPixel = 100;  // as many bytes could be moved meanwhile
+  const ScanLines lines =
+      PlanScanLines(image.image(), roi, Saturate<uint32_t>(uint64_t{3} * options.minModuleSize));
+  std::vector<FinderList> found(lines.starts.size());
+  ParallelRows(int(found.size()), kCostPerPixel * size_t(std::max(lines.length, 0.f)),
+               [&](int begin, int end) {
+                 FinderScan scan(image, roi, options);
+                 for (int i = begin; i < end; ++i)
+                   found[i] = scan.ScanLine(lines.starts[i], lines.length);
+               });
+  std::array<FinderList, 2> lists;
+  for (const FinderList& finders : found) {
+    for (const QRFinderCandidate& finder : finders) lists[finder.polarity].push_back(finder);
+  }
+  return lists;
+}
 
 bool IsSameFinder(const QRFinderCandidate& first, const QRFinderCandidate& other) {
   const PointFloat apart = other.centre - first.centre;
@@ -209,8 +225,8 @@ FinderList MergeFinderCandidates(FinderList rest) {
 // Fits the sides of finder patterns of one polarity.
 class FinderFit {
  public:
-  FinderFit(const GRImage_struct* image, uint32_t threshold)
-      : image_(image), search_(MakeFineSearch(OVRA_POLARITY_ALL, threshold)) {}
+  FinderFit(const BandImage& image, uint32_t threshold)
+      : search_(image, nullptr, MakeFineSearch(OVRA_POLARITY_ALL, threshold)) {}
 
   bool Refine(QRFinderCandidate& finder) {
     constexpr float kMaxDeviation = 20;
@@ -242,13 +258,12 @@ class FinderFit {
     const auto probe = [&](float modules) {
       const PointFloat start =
           finder.centre + modules * moduleAlong * along + 2.5f * moduleOutward * outward;
-      const Edges edges =
-          FindEdgesAlong(search_, image_, start, outward, std::trunc(2 * moduleOutward));
+      const Edges edges = search_.FindEdges(start, outward, std::trunc(2 * moduleOutward));
       if (edges.empty()) {
         finder.score -= kMissingEdgePenalty;
         return start + moduleOutward * outward;
       }
-      const EdgeRecord& strongest = *std::ranges::max_element(edges, {}, &EdgeRecord::strength);
+      const BandEdge& strongest = *std::ranges::max_element(edges, {}, &BandEdge::strength);
       finder.score += int32_t(strongest.strength);
       return strongest.point;
     };
@@ -267,7 +282,7 @@ class FinderFit {
           corners[from] + 3 * along +
           std::min(2.f, extent / 14) * UnitDirection(corners[from], corners[opposite]);
       const float length = std::max(1.f, std::trunc(SegmentLength(corners[from], corners[to]) - 6));
-      for (const EdgeRecord& edge : FindEdgesAlong(search_, image_, start, along, length))
+      for (const BandEdge& edge : search_.FindEdges(start, along, length))
         finder.score = int32_t(finder.score - edge.strength);
     };
     walk(0, 1, 3, finder.height);
@@ -276,8 +291,7 @@ class FinderFit {
     walk(3, 0, 2, finder.width);
   }
 
-  const GRImage_struct* image_;
-  EdgeSearch search_;
+  BandSearch search_;
 };
 
 void KeepBestInOrder(FinderList& finders) {
@@ -294,9 +308,10 @@ void KeepBestInOrder(FinderList& finders) {
 
 std::array<FinderList, 2> FindFinderPatterns(const GRImage_struct* image, const ROI_struct* roi,
                                              const FinderOptions& options) {
-  std::array<FinderList, 2> lists = FinderScan(image, roi, options).ScanForFinderCandidates();
+  const BandImage bands(image);
+  std::array<FinderList, 2> lists = ScanForFinderCandidates(bands, roi, options);
   for (FinderList& list : lists) {
-    FinderFit fit(image, options.edgeThreshold);
+    FinderFit fit(bands, options.edgeThreshold);
     for (QRFinderCandidate& finder : MergeFinderCandidates(std::exchange(list, {}))) {
       if (fit.Refine(finder)) list.push_back(finder);
     }

@@ -25,6 +25,14 @@ int NearestSymbolSize(float modules) {
   return excess == 3 ? count + 1 : count - excess;
 }
 
+// A finder's width runs along its own first side, which may lie along either side of a symbol.
+float ExtentAlong(const Finder& finder, PointFloat direction) {
+  const PointDouble first = ToDouble(finder.corners[1] - finder.corners[0]);
+  const PointDouble wanted = ToDouble(direction);
+  const bool runsAlong = std::abs(Dot(first, wanted)) >= std::abs(Cross(first, wanted));
+  return runsAlong ? finder.width : finder.height;
+}
+
 // `corner` is the finder between the other two. Nothing when no symbol has the size they suggest.
 std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, const Finder& corner,
                                                      const Finder& second, const Finder& third) {
@@ -39,11 +47,13 @@ std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, c
     std::swap(b, c);
 
   const float width = SegmentLength(a, b), height = SegmentLength(a, c);
-  const auto countOf = [&](float side, float Finder::*extent) {
-    const float module = (corner.*extent + second.*extent + third.*extent) / (3 * kFinderModules);
-    return state.options.symbolSize ? state.options.symbolSize : NearestSymbolSize(side / module);
+  const auto countOf = [&](PointFloat side, float length) {
+    const float extents =
+        ExtentAlong(corner, side) + ExtentAlong(second, side) + ExtentAlong(third, side);
+    const float module = extents / (3 * kFinderModules);
+    return state.options.symbolSize ? state.options.symbolSize : NearestSymbolSize(length / module);
   };
-  const int columns = countOf(width, &Finder::width), rows = countOf(height, &Finder::height);
+  const int columns = countOf(b - a, width), rows = countOf(c - a, height);
   if (VersionOfSize(columns) == 0 || rows <= 0) return {};
   SymbolGeometry symbol{{state.options.model,
                          corner.polarity,

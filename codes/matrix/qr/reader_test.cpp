@@ -78,6 +78,15 @@ TEST(QRReader, CorrectsBlotsAndDoesWithoutOneFinderWhenTheModelIsNamed) {
   }
 }
 
+TEST(QRReader, ReadsModulesThatAreWiderThanHighWhicheverWayTheyAreTurned) {
+  const SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "seen from below", 1, 5});
+  for (const double degrees : {0, 90, 180, 270}) {
+    const SymbolScene scene{.moduleSize = 5, .degrees = degrees, .rowHeight = 0.88};
+    EXPECT_EQ(TextOf(QRReader().Read(DrawSymbol(modules, scene).image)), "seen from below")
+        << degrees;
+  }
+}
+
 TEST(QRReader, FindsASymbolAtTheEdgeOfATallImage) {
   const SymbolScene scene{.moduleSize = 4, .width = 130, .height = 1400, .offset = {0, -645}};
   const auto picture = DrawSymbol(EncodeSymbol({BARCODE_QRCODE, "top"}), scene);
