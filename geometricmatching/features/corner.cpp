@@ -117,7 +117,7 @@ void Corner::GenerateMatches(const TargetModelData& target, const MatchOptions& 
   }
 }
 
-void GenerateVirtualCorners(const ModelCurve& curve, std::vector<Corner>& corners) {
+void GenerateVirtualCorners(const ModelCurve& curve, bool learning, std::vector<Corner>& corners) {
   constexpr size_t kMostCandidates = 1 << 15;  // a traced curve has some hundreds at most
   const std::vector<Segment>& segments = curve.segments;
   std::vector<Corner> candidates;
@@ -129,7 +129,10 @@ void GenerateVirtualCorners(const ModelCurve& curve, std::vector<Corner>& corner
       if (const auto corner = VirtualCornerOf(segments[i], segments[j]))
         candidates.push_back(*corner);
     }
-    ThrowUnless(candidates.size() <= kMostCandidates, kOutOfMemory);
+    if (candidates.size() > kMostCandidates) {
+      ThrowUnless(!learning, kOutOfMemory);
+      return;  // clutter beside the parts that are searched, such as a large toothed wheel
+    }
   }
   MergeDuplicates(candidates, kSamePlace, IsSameCorner,
                   [](const Corner& a, const Corner& b) { return a.strength > b.strength; });

@@ -44,8 +44,9 @@ struct Corner final : Feature {
                        MatchCandidates& candidates) const override;
 };
 
-// Appends those of a segmented curve, the strongest of any that are the same.
-void GenerateVirtualCorners(const ModelCurve& curve, std::vector<Corner>& corners);
+// Appends those of a segmented curve, the strongest of any that are the same. Of a curve with a
+// flood of them there are none, or when learning a kOutOfMemory.
+void GenerateVirtualCorners(const ModelCurve& curve, bool learning, std::vector<Corner>& corners);
 
 // Both set strengths to 0.
 void SuppressCornersOfUsedSegments(std::span<Corner> corners);

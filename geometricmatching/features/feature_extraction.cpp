@@ -37,7 +37,7 @@ void ExtractFromSegments(ModelCurve& curve, FeatureContainers& features,
   const size_t firstCircle = features.circles.size(), firstArc = features.arcs.size();
   ExtractPolylineSegments(curve, table.polylines, features.corners);
   const size_t realCornerCount = features.corners.size() - firstCorner;
-  GenerateVirtualCorners(curve, features.corners);
+  GenerateVirtualCorners(curve, table.learning, features.corners);
   const auto corners = std::span(features.corners).subspan(firstCorner);
   if (ExtractCircleFeature(curve, corners, features, table)) return;
 

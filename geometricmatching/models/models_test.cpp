@@ -121,6 +121,12 @@ TEST(FeatureTemplates, StorageRefusesWhatNoLearningMakes) {
          m.features.curves.insert(m.features.curves.begin(), {{}, {{{5, 5}}}});
        },
        kSuccess},
+      {"where a mask has brought two ends together",
+       [](Model& m) {
+         std::vector<PointDouble>& points = m.features.curves[0].points;
+         points.erase(points.begin() + 7, points.begin() + 27);
+       },
+       kSuccess},
       {"no curves", [](Model& m) { m.features.curves.clear(); }, kGeometricNoFeatures},
       {"point", [](Model& m) { m.features.curves[0].points[7].x = NAN; }, kDataEndEarly},
       {"jump", [](Model& m) { m.features.curves[0].points[7].x += 12; }, kDataEndEarly},

@@ -30,12 +30,15 @@ void ExchangeCurves(PropertyExchange& exchange, ImageTemplateModelData& model) {
 }
 
 // Neighbouring points of a traced curve come from neighbouring pixels, and have moved onto the edge
-// by a pixel or two. Where they jump about, each would make lines and corners of its own.
-bool HasJump(const ModelCurve& curve) {
+// by a pixel or two. Only the two ends of a nearly closed curve may lie further apart, and become
+// neighbours where a mask cuts it open elsewhere. Points that jump about would each make lines and
+// corners of their own.
+bool JumpsAbout(const ModelCurve& curve) {
   constexpr double kLongestStep = 8;
-  return std::ranges::adjacent_find(curve.points, [](PointDouble a, PointDouble b) {
-           return PointLength(b - a) > kLongestStep;
-         }) != curve.points.end();
+  int jumps = 0;
+  for (size_t i = 1; i < curve.points.size(); ++i)
+    jumps += PointLength(curve.points[i] - curve.points[i - 1]) > kLongestStep;
+  return jumps > 1;
 }
 
 void CheckLoadedCurves(const ImageTemplateModelData& model) {
@@ -46,7 +49,7 @@ void CheckLoadedCurves(const ImageTemplateModelData& model) {
   for (const ModelCurve& curve : model.features.curves) {
     for (const auto [x, y] : curve.points)
       RequireSound(x >= -kMargin && y >= -kMargin && x <= width + kMargin && y <= height + kMargin);
-    RequireSound(!HasJump(curve));
+    RequireSound(!JumpsAbout(curve));
   }
 }
 
