@@ -2,7 +2,9 @@
  *
  *   CharSet_struct* set = ovraCreateCharSet();
  *   ovraTrainChars2(sample, set, OVRA_ALL_CHARACTERS, "0123456789", NULL, NULL, NULL);
- *   TextReadReport3* report = ovraReadText3(image, set, region, NULL, NULL, NULL);
+ *   TextReadOptions read = {
+ *       .substitution = '?', .acceptanceLevel = 700, .featureMode = OVRA_OCR_FINE};
+ *   TextReadReport3* report = ovraReadText3(image, set, region, &read, NULL, NULL);
  *
  * A character set holds trained characters and settings. Option records are applied to it field by
  * field and stay in force, up to the first that is refused; a NULL record resets its group to the
@@ -116,8 +118,8 @@ typedef struct CharSpacingOptions2 {
   int32_t minSpacing, minSize, maxSize, maxHorizontalGap, maxVerticalGap;
   int32_t minWidth, maxWidth, minHeight, maxHeight;
   uint32_t cutAtWeakestColumn;
-  /* Finds several lines, tilted by up to 20 degrees, and reads each upright. Without any ink that is
-   * an error, unless a computed threshold has found no print in the region. [0] */
+  /* Finds several lines, tilted by up to 20 degrees, and reads each upright. Without any ink that
+   * is an error, unless a computed threshold has found no print in the region. [0] */
   uint32_t readLines;
   uint32_t lineSeparator; /* OcrLineSeparator_enum [CR LF] */
   /* Parts touching characters. They are expected to be maxWidth wide if that is less than the

@@ -5,7 +5,6 @@
 
 #include "geometry/points.h"
 #include "geometry/sampling/tetragon.h"
-#include "ocr/segmentation/automatic_threshold.h"
 #include "ocr/segmentation/strategies.h"
 #include "ovra/transforms.h"
 #include "platform/services/images/pixel_types.h"
@@ -32,7 +31,8 @@ LineFrame FrameOf(const TextObject& object) {
 
 }  // namespace
 
-Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* thresholded)
+Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* thresholded,
+           int faintestPrint)
     : region_(region), settings_(settings), thresholded_(thresholded), paper_(PaperOf(settings)) {
   const GRImage_struct* image = region.image();
   if (thresholded && thresholded != image) ThrowIfError(ResizeImage(thresholded, 0, 0));
@@ -50,7 +50,7 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
     if (local) paper_ = settings.local.objectType == 1 ? 255 : 0;
     GRImage_struct* const source = StrategySource();
     if (!HasPixels(source)) return;
-    if (local && BarePaper(region.Greys(NewPicture(), paper_), paper_ != 0))
+    if (local && BarePaper(region.Greys(NewPicture(), paper_), paper_ != 0, faintestPrint))
       ThrowIfError(ClearImage(source));  // or the noise would become ink
     GRImage_struct* binary = NewPicture();
     read = ApplyStrategy(settings, source, binary);
@@ -60,7 +60,7 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
       greys = region.Greys(NewPicture(), paper_);
   }
 
-  Ink ink(pixels, read);
+  Ink ink(pixels, read, faintestPrint);
   if (thresholded) DrawInkMask(ink, mask_ = NewPicture());
   if (settings.rejectBorder || settings.erosions > 0) {
     GRImage_struct* cleaned = NewPicture();

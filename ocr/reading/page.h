@@ -5,6 +5,7 @@
 #include <list>
 
 #include "ocr/reading/text_region.h"
+#include "ocr/segmentation/automatic_threshold.h"
 #include "ocr/segmentation/ink.h"
 #include "ocr/segmentation/text_lines.h"
 #include "platform/services/images/scratch_image.h"
@@ -21,8 +22,9 @@ struct Line {
 // All that it hands out lives as long as it does, and as the region's image.
 class Page {
  public:
-  // `thresholded` may be null; see ShowThresholds.
-  Page(const TextRegion& region, const Settings& settings, GRImage_struct* thresholded);
+  // `thresholded` may be null; see ShowThresholds. For `faintestPrint` see BarePaper.
+  Page(const TextRegion& region, const Settings& settings, GRImage_struct* thresholded,
+       int faintestPrint = kFaintestPrint);
 
   bool empty() const { return !whole_; }
   // The rest is for a page that is not empty.

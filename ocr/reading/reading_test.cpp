@@ -452,6 +452,15 @@ TEST(VerifyText, SeesWhatTheStrategySeesAlsoInSingleBoxes) {
   }
 }
 
+TEST(VerifyText, AFaintBarThatFillsItsBoxIsNoPaper) {
+  TextReader reader;
+  const PrintPicture bars = DrawPrint({.text = "--", .ink = 192, .blur = 1});
+  ASSERT_TRUE(reader.Train(bars, "--"));
+  reader.MarkAllAsReferences();
+  const auto report = reader.Read(bars.image, bars.region.get());
+  EXPECT_THAT(reader.Verify(bars.image, report->outlines, "--"), ElementsAre(Ge(850), Ge(850)));
+}
+
 TEST(ReadTextThreads, ShareASetOrHaveTheirOwn) {
   const TextReader shared = TrainedOnDots();
   const PrintPicture picture = DrawPrint({"T4C"});

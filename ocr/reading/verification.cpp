@@ -33,9 +33,11 @@ std::vector<int32_t> VerifyOneRegion(const Session& session, const TextRegion& r
 // Each region is the box of one character. The caller's image shows the last.
 std::vector<int32_t> VerifyBoxes(const Session& session, std::span<const TextRegion> regions,
                                  const ExpectedValues& expected, GRImage_struct* thresholded) {
+  constexpr int kAnyContrast = 1;  // a bar that fills its box differs from paper by noise alone
   std::vector<int32_t> scores;
   for (const TextRegion& region : regions) {
-    Page page(region, session.settings, &region == &regions.back() ? thresholded : nullptr);
+    Page page(region, session.settings, &region == &regions.back() ? thresholded : nullptr,
+              kAnyContrast);
     if (page.empty() || !page.whole().ink.hasThresholds()) return {};
     Ink ink = page.whole().ink;
     const Box box = WholeOf(ink.pixels());

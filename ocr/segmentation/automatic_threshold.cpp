@@ -209,16 +209,17 @@ int SampledHistogram::Quantile(double share) const {
   return level;
 }
 
-std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkCharacters) {
+std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkCharacters,
+                                   int faintestPrint) {
   const GreyRange paper{histogram.Quantile(1 / 64.0), histogram.Quantile(63 / 64.0)};
-  if (paper.upper - paper.lower >= kFaintestPrint) return std::nullopt;
+  if (paper.upper - paper.lower >= faintestPrint) return std::nullopt;
 
-  // A few characters on much paper are among the extremes. The noise hardly goes beyond three times
-  // its standard deviation, to which the quartiles come close.
+  // A few characters on much paper are among the extremes. The noise hardly goes beyond four times
+  // its standard deviation, which is three times the distance of its quartiles.
   constexpr int64_t kFewestPrinted = 5;  // samples: as large as the smallest character by default
   const int middle = histogram.Quantile(0.5);
   const int noise = histogram.Quantile(0.75) - histogram.Quantile(0.25);
-  const int reach = std::max(kFaintestPrint / 2, 4 * noise + 3);
+  const int reach = std::max(faintestPrint / 2, 3 * noise + 3);
   const auto first = histogram.counts.begin(), last = histogram.counts.end();
   const int64_t printed = darkCharacters
                               ? std::reduce(first, first + std::max(middle - reach, 0))
@@ -227,10 +228,11 @@ std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkC
   return paper;
 }
 
-std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters) {
-  const auto paper = BarePaper(SampledHistogram(pixels), darkCharacters);
+std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters, int faintestPrint) {
+  const auto paper = BarePaper(SampledHistogram(pixels), darkCharacters, faintestPrint);
   // Fine print may lie between the samples.
-  return paper ? BarePaper(SampledHistogram(pixels, /*step=*/1), darkCharacters) : paper;
+  return paper ? BarePaper(SampledHistogram(pixels, /*step=*/1), darkCharacters, faintestPrint)
+               : paper;
 }
 
 int AutomaticThreshold(GreyPlane pixels, const SampledHistogram& histogram,

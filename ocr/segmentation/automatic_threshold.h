@@ -24,8 +24,10 @@ struct SampledHistogram {
 // The grey levels of the paper, if there is nothing but the noise of a camera and single specks on
 // it. Print that is fainter than this may be taken for noise.
 inline constexpr int kFaintestPrint = 15;
-std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters);
-std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkCharacters);
+std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters,
+                                   int faintestPrint = kFaintestPrint);
+std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkCharacters,
+                                   int faintestPrint = kFaintestPrint);
 
 // By the settings' method, within their limits. The histogram is that of the pixels.
 int AutomaticThreshold(GreyPlane pixels, const SampledHistogram& histogram,

@@ -20,9 +20,10 @@ KERNEL void AddColumnCounts(GreyPlane pixels, GreyRange range, int32_t* counts) 
 
 }  // namespace
 
-Ink::Ink(GreyPlane pixels, const ThresholdSettings& settings)
+Ink::Ink(GreyPlane pixels, const ThresholdSettings& settings, int faintestPrint)
     : pixels_(pixels),
       settings_(settings),
+      faintestPrint_(faintestPrint),
       mode_(settings.thresholdMode),
       dark_(settings.darkCharacters),
       range_(mode_ == OVRA_OCR_FIXED ? settings.fixedRange : settings.autoLimits),
@@ -30,7 +31,7 @@ Ink::Ink(GreyPlane pixels, const ThresholdSettings& settings)
   if (mode_ == OVRA_OCR_FIXED) return;
   const int64_t blockArea = int64_t{pixels.width / settings.blockCount} * pixels.height;
   hasThresholds_ = mode_ == OVRA_OCR_UNIFORM || blockArea >= kFewestBlockPixels;
-  blank_ = !hasThresholds_ || BarePaper(pixels, dark_);
+  blank_ = !hasThresholds_ || BarePaper(pixels, dark_, faintestPrint_);
   if (blank_) {
     mode_ = OVRA_OCR_FIXED;
     range_ = kNoGreys;
@@ -69,7 +70,7 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
   const GreyPlane part = Within(pixels_, box);
   const SampledHistogram histogram(part);
   const GreyRange limits = settings_.autoLimits;
-  if (const auto paper = mayBeSolid ? std::nullopt : BarePaper(histogram, dark_)) {
+  if (const auto paper = mayBeSolid ? std::nullopt : BarePaper(histogram, dark_, faintestPrint_)) {
     // Far enough from the paper for its noise, and near enough for print that reaches in.
     constexpr int kMargin = kFaintestPrint / 2;
     return {dark_ ? std::min(paper->lower - kMargin, limits.upper)

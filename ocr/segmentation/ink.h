@@ -12,8 +12,9 @@ namespace Ocr {
 // itself; under a computed threshold, blocks of columns replace that range's end towards the paper.
 class Ink {
  public:
-  // Computes the thresholds of the settings' mode. The pixels are not empty.
-  Ink(GreyPlane pixels, const ThresholdSettings& settings);
+  // Computes the thresholds of the settings' mode. The pixels are not empty. With less contrast
+  // than that of the faintest print they are paper.
+  Ink(GreyPlane pixels, const ThresholdSettings& settings, int faintestPrint);
 
   // The same thresholds over other pixels, whose column 0 lies at column `left` of these.
   Ink Over(GreyPlane pixels, int left = 0) const;
@@ -52,6 +53,7 @@ class Ink {
 
   GreyPlane pixels_;
   ThresholdSettings settings_;
+  int faintestPrint_;
   int mode_;
   bool dark_;
   GreyRange range_;
