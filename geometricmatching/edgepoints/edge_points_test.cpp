@@ -207,6 +207,18 @@ TEST(EdgePoints, FollowsTurnedAndMirroredAxesOfBothGenerations) {
   }
 }
 
+TEST(EdgePoints, RealWorldAnglesFollowTheUpperSideAlsoWherePixelsAreOblong) {
+  const TestImage scene = SceneOf(kPose);
+  const CalibrationGrid oblong{0.5, 1, 0};
+  const CoordinateSystem yUp{{50, 60}, 30, 0};
+  ASSERT_TRUE(ovraSetSimpleCalibration2(scene, &oblong) && ovraCalibrationSetAxisInfo(scene, &yUp));
+  const auto matches = kThorough(scene, Learnt());
+  ASSERT_TRUE(IsAt(matches, kPose));
+  const PointDouble side = ToDouble(matches[0].corners[1]) - ToDouble(matches[0].corners[0]);
+  const double angle = ToDegrees(std::atan2(side.y, side.x));
+  EXPECT_NEAR(std::remainder(matches[0].angle - angle, 360), 0, 0.01);
+}
+
 TEST(EdgePoints, AMaskKeepsANeighbourOutOfTheTemplate) {
   const TestImage learnt = BracketScene(200, 170, {{{100, 85}}, {{190, -45}}}, 99);
   const TestImage mask =

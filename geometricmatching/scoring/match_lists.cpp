@@ -1,8 +1,8 @@
 #include "geometricmatching/scoring/match_lists.h"
 
-#include "calibration/view/side_turn.h"
 #include "geometricmatching/scoring/pose_scores.h"
 #include "geometry/sampling/projective_warp.h"
+#include "geometry/side_turn.h"
 
 namespace GeometricMatching {
 namespace {

@@ -8,9 +8,10 @@ typedef struct ContourLineFitReport {
   LineEquation equation;
 } ContourLineFitReport;
 
-/* The contour covers the arc from start to end, both in [0, 360); equal angles are all of it. Where
- * the real-world y axis runs up, angles have the opposite sign: an arc from 20 to 110 degrees on
- * the screen is reported as 250 to 340. */
+/* The contour covers the arc from start to end, both in [0, 360); equal angles are all of it. On a
+ * closed contour the arc leaves out the widest gap between the points that were kept, if that is
+ * more than a 32nd of the contour. Where the real-world y axis runs up, angles have the opposite
+ * sign: an arc from 20 to 110 degrees on the screen is reported as 250 to 340. */
 typedef struct ContourCircleFitReport {
   PointFloat centre;
   double radius, startAngle, endAngle;

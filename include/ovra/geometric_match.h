@@ -38,9 +38,10 @@
  * gives, since the search runs in it. At tilts of 10 and 20 degrees such a template ends 0.1 to 0.3
  * pixel off, and one cut from the slanted picture 0.4 to 0.6.
  *
- * Under a calibration that is not linear, the corrected image is searched. Parts outside the
- * correction region are not found. With OVRA_SCALE_TO_FIT and turned axes, parts are smaller there
- * than their template: at a turn of 45 degrees none of 8 was found.
+ * Under a calibration that is not linear, the corrected image is searched. Angle ranges, or a
+ * search without rotation, then limit the angle in the real world. Parts outside the correction
+ * region are not found. With OVRA_SCALE_TO_FIT and turned axes, parts are smaller there than their
+ * template: at a turn of 45 degrees none of 8 was found.
  *
  * Every edge in a template's image is learnt, also those of neighbouring parts: mask them.
  *

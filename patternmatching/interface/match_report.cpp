@@ -2,9 +2,9 @@
 
 #include <cfloat>
 
-#include "calibration/view/side_turn.h"
 #include "geometry/points.h"
 #include "geometry/rotated_outline.h"
+#include "geometry/side_turn.h"
 #include "platform/services/regions/angles.h"
 
 namespace PatternMatching {

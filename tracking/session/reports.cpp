@@ -1,7 +1,7 @@
 #include "tracking/session/reports.h"
 
-#include "calibration/view/side_turn.h"
 #include "geometry/points.h"
+#include "geometry/side_turn.h"
 
 namespace Tracking {
 namespace {

@@ -47,14 +47,16 @@ struct Arc {
 };
 
 // `used` is sorted, and points into a closed contour of `count` points. Its trace may have begun
-// anywhere on the arc, which begins after the widest gap; on a tie it begins with the trace.
+// anywhere on the arc, which begins after the widest gap. Noise also leaves out some points of a
+// whole circle, which begins with the trace.
 void BeginAfterWidestGap(std::span<int32_t> used, size_t count) {
+  const size_t longestNoise = count / 32;
   size_t first = 0, widest = used[0] + count - used.back();
   for (size_t i = 1; i < used.size(); ++i) {
     const size_t gap = used[i] - used[i - 1];
     if (gap > widest) widest = gap, first = i;
   }
-  std::ranges::rotate(used, used.begin() + first);
+  if (widest > longestNoise) std::ranges::rotate(used, used.begin() + first);
 }
 
 // From the first to the last point that was used, or of all, by way of the middle one.
