@@ -30,24 +30,37 @@ std::vector<int32_t> Coarsened(Histogram fine) {
 int RefinedSplit(Histogram fine, int split, uint32_t method) {
   const int step = int(fine.size()) / kCoarseBins, start = std::max(split - 1, 0) * step;
   const Histogram window = fine.subspan(start, 2 * step);
-  if (method != OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE)
-    return start + SplitHistogram(window, method);
-  if (CountOccupied(window) < 2) return split * step;
-  return UpperClassStart(fine, start + MaxBetweenClassVarianceBin(window));
+  if (method == OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE && CountOccupied(window) < 2)
+    return split * step;
+  return start + SplitHistogram(window, method);
+}
+
+// Whether a value lies below the split and holds a large part of the pixels there.
+bool IsWholeLevelBelow(const HistogramReport& fine, int value, int split) {
+  constexpr int kLargePart = 10;
+  const Histogram bins = fine.histogram;
+  const int64_t valueCount = int64_t(fine.max - fine.min) + 1, place = value - int(fine.min);
+  const auto bin = ((2 * place + 1) * std::ssize(bins) - 1) / (2 * valueCount);  // of its middle
+  return bin < split && std::reduce(bins.begin(), bins.begin() + split, int64_t{0}) <
+                            int64_t{bins[bin]} * kLargePart;
 }
 
 // `fine` spans the values of the report in at least kCoarseBins bins.
 int32_t ThresholdOf16Bits(const HistogramReport& fine, int levelCount, uint32_t method) {
   const std::vector<int32_t> coarse = Coarsened(fine.histogram);
   const int split = SplitHistogram(coarse, method), valueCount = int(fine.max - fine.min) + 1;
-  // A value lies in the bin of its middle, so a truncated edge could be the last value below it.
-  const auto firstValueOf = [&](int64_t bin, int binCount) {
-    return int32_t(fine.min) + int32_t((valueCount * bin + binCount / 2) / binCount);
+  // The first value above the edge: truncated, it could be the last one of the lower class.
+  if (valueCount <= kCoarseBins + 1 || coarse[split] == 0)
+    return int(fine.min) + (valueCount * split + kCoarseBins / 2) / kCoarseBins;
+
+  const auto edgeOf = [&](int level) {
+    return int32_t(float(valueCount) / float(levelCount) * float(level) + fine.min);
   };
-  const bool refines =
-      coarse[split] != 0 && valueCount > kCoarseBins + 1 && levelCount >= kCoarseBins;
-  return refines ? firstValueOf(RefinedSplit(fine.histogram, split, method), levelCount)
-                 : firstValueOf(split, kCoarseBins);
+  if (levelCount < kCoarseBins) return edgeOf(levelCount * split / kCoarseBins);
+  // Among many values the last one of the lower class hardly counts, unless a few stray pixels
+  // stretch the range of a picture of few levels.
+  const int level = RefinedSplit(fine.histogram, split, method), edge = edgeOf(level);
+  return IsWholeLevelBelow(fine, edge, level) ? edge + 1 : edge;
 }
 
 PixelValueRange RangeOfDepth(const GRImage_struct* image) {

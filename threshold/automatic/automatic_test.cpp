@@ -104,6 +104,21 @@ TEST(AutoThreshold, KeepsLevelsWholeAtAnyDepth) {
   });
 }
 
+TEST(AutoThreshold, AStrayPixelMovesNoLevel) {
+  const auto isStray = [](int x, int y) { return x == 0 && y == 0; };
+  const TestImage result(OVRA_IMAGE_U16),
+      source = GeneratedImage<PixelU16>(100, 30, [=](int x, int y) {
+        return isStray(x, y) ? 300 : 20 + (x >= 3) + (x >= 69) + (x >= 98);
+      });
+  for (const uint32_t method : {0, 2}) {
+    ASSERT_TRUE(Binarise(result, source, method, /*dark=*/false));
+    EXPECT_TRUE(SamePixels(
+        result,
+        GeneratedImage<PixelU16>(100, 30, [=](int x, int y) { return x >= 69 || isStray(x, y); })))
+        << method;
+  }
+}
+
 TEST(AutoThreshold, HalvesARampWithinTwoCoarseBins) {
   const auto ramp = GeneratedImage<PixelU16>(250, 160, [](int x, int y) { return 250 * y + x; });
   const TestImage result(OVRA_IMAGE_U16);

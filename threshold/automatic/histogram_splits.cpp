@@ -135,6 +135,26 @@ int ThirdMomentFitThreshold(Histogram histogram, Bins bins) {
   return best;
 }
 
+// The last bin of the lower class joins the upper one, unless this would move a whole level: where
+// few bins are occupied, it holds a large part of its class, or a wider gap follows than any within
+// that.
+int MaxBetweenClassVarianceThreshold(Histogram histogram, Bins bins) {
+  constexpr int kFewLevels = 16, kLargePart = 10;
+  const int last = MaxBetweenClassVarianceBin(
+      histogram, [](double share) { return std::abs(share - 1) > kNegligibleShare; });
+  if (last == bins.back().index) return last;
+  if (bins.size() <= kFewLevels) return last + 1;
+
+  const auto next = std::ranges::upper_bound(bins, last, {}, &Bin::index);
+  const Bins lower{bins.begin(), next};
+  int widestGap = 1;
+  for (size_t i = 1; i < lower.size(); ++i)
+    widestGap = std::max(widestGap, lower[i].index - lower[i - 1].index);
+  const bool standsApart = next->index - last > widestGap;
+  const bool isLarge = PixelCount(lower) < int64_t{lower.back().count} * kLargePart;
+  return standsApart || isLarge ? last + 1 : last;
+}
+
 // Totals of the bins below each index, so that a class costs the same whatever its width.
 class CumulativeHistogram {
  public:
@@ -189,27 +209,9 @@ int SplitHistogram(Histogram histogram, uint32_t method) {
     case OVRA_THRESHOLD_THIRD_MOMENT_FIT:
       return ThirdMomentFitThreshold(histogram, bins);
     case OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE:
-      return UpperClassStart(histogram, MaxBetweenClassVarianceBin(histogram));
+      return MaxBetweenClassVarianceThreshold(histogram, bins);
   }
   throw kBadThresholdMethod;
-}
-
-bool LeavesUpperClass(double lowerShare) { return std::abs(lowerShare - 1) > kNegligibleShare; }
-
-int UpperClassStart(Histogram histogram, int last) {
-  constexpr int kFewLevels = 16, kLargePart = 10;
-  const std::vector<Bin> bins = OccupiedBins(histogram);
-  if (last == bins.back().index) return last;
-  if (bins.size() <= kFewLevels) return last + 1;
-
-  const auto next = std::ranges::upper_bound(bins, last, {}, &Bin::index);
-  const Bins lower{bins.begin(), next};
-  int widestGap = 1;
-  for (size_t i = 1; i < lower.size(); ++i)
-    widestGap = std::max(widestGap, lower[i].index - lower[i - 1].index);
-  const bool standsApart = next->index - last > widestGap;
-  const bool isLarge = PixelCount(lower) < int64_t{lower.back().count} * kLargePart;
-  return standsApart || isLarge ? last + 1 : last;
 }
 
 int MaxBetweenClassVarianceBin(Histogram histogram, bool (*isCandidate)(double share)) {

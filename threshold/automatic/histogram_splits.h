@@ -10,15 +10,9 @@ using Histogram = std::span<const int32_t>;
 // The first bin of the upper class, by an AutoThresholdMethod_enum. At least one bin is occupied.
 int SplitHistogram(Histogram histogram, uint32_t method);
 
-// Whether more than one pixel in 10,000 is left for the upper class.
-bool LeavesUpperClass(double lowerShare);
 // The last bin of the lower class by Otsu's method; the first occupied bin when no split counts.
 // `isCandidate` is asked with the lower class's share of the pixels.
-int MaxBetweenClassVarianceBin(Histogram histogram,
-                               bool (*isCandidate)(double share) = LeavesUpperClass);
-// That bin joins the upper class, unless this would move a whole level: where at most 16 bins are
-// occupied, it holds more than a tenth of its class, or a wider gap follows than any within that.
-int UpperClassStart(Histogram histogram, int last);
+int MaxBetweenClassVarianceBin(Histogram histogram, bool (*isCandidate)(double share));
 
 // The classCount - 1 boundaries that lie midway between the means of their classes. A bin at a
 // boundary belongs to the upper class. With too few occupied bins the first boundaries are 0.
