@@ -85,8 +85,8 @@ typedef enum DataMatrixGradingMode {
 } DataMatrixGradingMode;
 
 /* Options that were automatic tell what read the symbol. Without a symbol `ecc`, `polarity`,
- * `cellFill` and the sampling settings stay as given, -2 if automatic, and so does `aspectRatio`;
- * the other fields but `iterations` are 0. */
+ * `cellFill` and the sampling settings stay as given, -2 if automatic, and so does `aspectRatio`,
+ * unless it was measured with `skipLocation`; the other fields but `iterations` are 0. */
 typedef struct DataMatrixReport_struct {
   uint32_t found;
   uint32_t binaryData; /* the data are not plain text */

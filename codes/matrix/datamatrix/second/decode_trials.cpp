@@ -132,6 +132,15 @@ void KeepSampling(DataMatrixReadState& state, DataMatrixAttempt& attempt,
   attempt.ComputeSymbolAxes();
 }
 
+// A region that was given as the symbol is no guess: its aspect ratio is told even if nothing is
+// read, once the size is known.
+void KeepAspectRatio(DataMatrixReadState& state, DataMatrixAttempt& attempt) {
+  if (!state.search.skipLocation) return;
+  attempt.aspectRatio = state.result.aspectRatio;
+  attempt.ComputeSymbolAxes();
+  state.result.aspectRatio = attempt.aspectRatio;
+}
+
 }  // namespace
 
 void SampleAndDecodeDataMatrix(DataMatrixReadState& state, const SymbolCorners& corners,
@@ -150,7 +159,7 @@ void SampleAndDecodeDataMatrix(DataMatrixReadState& state, const SymbolCorners& 
       state.IsSizeGiven()
           ? CanBeDecoded(symbol) && TurnUpright(state, attempt, moduleSize)
           : SampleSymbolWithSizeSearch(state, attempt, moduleSize) && CanBeDecoded(symbol);
-  if (!promising) return;
+  if (!promising) return KeepAspectRatio(state, attempt);
 
   ModuleDecoder decoder(attempt, state.IsOn(OVRA_DATA_MATRIX_GS1));
   const SamplingTask task{.image = state.image,
@@ -167,7 +176,7 @@ void SampleAndDecodeDataMatrix(DataMatrixReadState& state, const SymbolCorners& 
       task, state.images,
       [&](const ModuleGrid& modules) { return decoder.DecodeDataMatrixCellImage(modules); },
       [&] { decoder.Keep(); });
-  if (!best) return;
+  if (!best) return KeepAspectRatio(state, attempt);
   KeepSampling(state, attempt, *best);
   state.found = true;
   state.result = std::move(attempt);

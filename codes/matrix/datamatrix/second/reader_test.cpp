@@ -180,7 +180,12 @@ TEST(DataMatrixReader, TakesARegionAsTheSymbol) {
   EXPECT_GT(report->minEdgeStrength, 30u);
 
   reader.roi = nullptr;
-  EXPECT_EQ(TextOf(reader.Read(DrawSymbol(Hello(), {.margin = 0}).image)), kHello);
+  const TestImage whole = DrawSymbol(Hello(), {.margin = 0}).image;
+  EXPECT_EQ(TextOf(reader.Read(whole)), kHello);
+  reader.symbol.ecc = 100;
+  const auto unread = reader.Read(whole);
+  EXPECT_EQ(TextOf(unread), "(not found)");
+  EXPECT_NEAR(unread->aspectRatio, 1, 0.02);
 }
 
 TEST(DataMatrixReader, RefinesCornersWhateverTheShape) {

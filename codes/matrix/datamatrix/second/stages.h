@@ -1,6 +1,6 @@
 // The stages of the Data Matrix reader, from the last to the first. One that reads a symbol sets
-// `state.found` and `state.result`; one that does not leaves only its `attempts`. Failures are
-// thrown.
+// `state.found` and `state.result`; one that does not leaves only its `attempts`, and the aspect
+// ratio of a region that is the symbol. Failures are thrown.
 #pragma once
 
 #include <optional>
