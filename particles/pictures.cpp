@@ -4,7 +4,6 @@
 #include "particles/encoding/paint.h"
 #include "particles/measurement/hull.h"
 #include "platform/services/images/pixel_types.h"
-#include "platform/services/images/scratch_image.h"
 
 namespace {
 
@@ -38,20 +37,12 @@ Status ConvexHullImpl(GRImage_struct* source, GRImage_struct* destination, bool 
   return StatusOf([&] {
     ThrowUnless(IsGrey(destination->type), kTypeNotSupported);
     const ParticleRuns& particles = GetParticleEncoding(source, eightConnected).particles();
-    const auto paintHulls = [&](GRImage_struct* picture) {
-      ThrowIfError(ResizeImage(picture, source->width, source->height));
-      ThrowIfError(ClearImage(picture));
-      HullFinder hulls;
-      for (int32_t i = 0; i < particles.count(); ++i)
-        PaintRuns(hulls.HullParticle(particles[i]), picture, 1);
-    };
-    if (source != destination) {
-      paintHulls(destination);
-    } else {
-      const AutoGRImage picture(source->type);  // a failure must not leave half a picture
-      paintHulls(picture);
-      ThrowIfError(CopyImagePixels(picture, destination));
-    }
+    HullFinder hulls(source->height);
+    ThrowIfError(ResizeImage(destination, source->width, source->height));
+    // Nothing fails from here on: the source may be painted over.
+    ThrowIfError(ClearImage(destination));
+    for (int32_t i = 0; i < particles.count(); ++i)
+      PaintRuns(hulls.HullParticle(particles[i]), destination, 1);
     InvalidateParticleEncoding(destination);
   });
 }

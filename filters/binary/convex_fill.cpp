@@ -78,15 +78,12 @@ Status ConvexImpl(const GRImage_struct* source, GRImage_struct* destination) {
     ThrowUnless(source && destination, kNotAnImage);
     ThrowUnless(destination->type == source->type, kTypeNotSupported);
     ForPixelType<PixelU8, PixelI16>(source->type, [&]<class P>(P) {
-      if (source != destination) {
-        PrepareDestination(source, destination);
-        ThrowIfError(ClearImage(destination));
-        return FillHulls(PixelsOf<P>(source), WritablePixelsOf<P>(destination));
-      }
-      const AutoGRImage copy(source->type);  // a failure must not leave half a picture
-      ThrowIfError(CopyImagePixels(source, copy));
-      FillHulls(PixelsOf<P>(copy), WritablePixelsOf<P>(copy));
-      ThrowIfError(CopyImagePixels(copy, destination));
+      WriteApart(source, destination, [&](GRImage_struct* target) {
+        const bool inPlace = source == destination;
+        PrepareDestination(source, target);
+        ThrowIfError(inPlace ? CopyImagePixels(source, target) : ClearImage(target));
+        FillHulls(PixelsOf<P>(inPlace ? target : source), WritablePixelsOf<P>(target));
+      });
     });
   });
 }

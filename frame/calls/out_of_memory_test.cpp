@@ -154,6 +154,11 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
       "calibrate", [] { return RandomImage<PixelU8>(20, 12); },
       [](GRImage_struct* image) { return ovraSetSimpleCalibration2(image, &kGrid); },
       [](const TestImage& image) { return KindsOf(image); });
+  const TestImage summand = CalibratedImage();
+  ExpectFailuresChangeNothing(
+      "add in place", CalibratedImage,
+      [&](GRImage_struct* image) { return ovraAdd(image, image, summand); },
+      [](const TestImage& image) { return bool(SamePixels(image, CalibratedImage())); });
 
   const auto trained = [] {
     OwnedSession session = CustomSessionOf(Clouds({"nut", "screw"}, 12, 9));

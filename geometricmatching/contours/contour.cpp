@@ -76,8 +76,9 @@ std::shared_ptr<const Contour> GetContour(const GRImage_struct* image) {
 
 std::shared_ptr<const Contour> AttachContourToImage(GRImage_struct* image, Contour contour) {
   const auto shared = std::make_shared<Contour>(std::move(contour));
+  // This call may have written the pixels that the contour belongs to.
+  ThrowIfError(SuspendDisposeOnImageWrite(image, ContourExtraInfo::kClassId));
   ContourExtraInfo::Attach(image, {shared});
-  ThrowIfError(SuspendDisposalOfAllExtraInfo(image));
   return shared;
 }
 

@@ -161,8 +161,6 @@ int32_t CopyRingBuffer(uint32_t session, GRImage_struct* image, int32_t wanted,
   ThrowUnless(rect.width > 0, kBadRectangle);
   const Area part{uint32_t(rect.top), uint32_t(rect.left), uint32_t(rect.height),
                   uint32_t(rect.width)};
-  void* pixels =
-      PrepareAcquisitionImage(image, GetSessionImageType(session, /*testColour=*/false), part);
 
   auto last = int32_t(Attribute(session, kLastBuffer));
   const uint32_t waitValue = last < wanted ? Attribute(session, kWaitValue) : 0;
@@ -172,6 +170,8 @@ int32_t CopyRingBuffer(uint32_t session, GRImage_struct* image, int32_t wanted,
   ThrowUnless(ringSize > 0, kNoSuchFrame);
   const int32_t number = int64_t{last} - ringSize >= wanted ? last : wanted;
   ThrowUnless(number >= 0, kNoSuchFrame);
+  void* pixels =
+      PrepareAcquisitionImage(image, GetSessionImageType(session, /*testColour=*/false), part);
   Drive("imgSessionCopyArea", session, number % ringSize, part.top, part.left, part.height,
         part.width, pixels, uint32_t(image->pixelsPerLine), /*wait=*/0u);
   return number;

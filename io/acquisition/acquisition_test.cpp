@@ -115,6 +115,7 @@ TEST_F(Acquisition, Refusals) {
   EXPECT_EQ(Outcome(ovraSetupGrab(session, {0, -1, 5, 8})), kBadRectangle);
   ASSERT_TRUE(ovraSetupRing(session, ring, 2, 0, kAll) && ovraStartAcquisition(session));
   EXPECT_EQ(Outcome(ovraCopyFromRing(session, image, -1, nullptr, kAll)), kNoSuchFrame);
+  EXPECT_EQ(image->width, 8);
   EXPECT_EQ(Outcome(ovraSetupRing(session, unequal, 2, 0, kAll)), kSizesDiffer);
   EXPECT_EQ(Outcome(ovraEasyAcquire("sim-odd")), kAcquisitionBadPixelFormat);
   EXPECT_EQ(Outcome(ovraEasyAcquire("sim-throw")), kAcquisitionDriverFailed);

@@ -123,7 +123,9 @@ TEST(ExtractContour, FailsWithoutHarmingWhatTheImageCarries) {
 }
 
 TEST(ExtractContour, MovesContourAndRegionIntoADestination) {
+  const ScopedClasses<TestTemplate> classes;
   const TestImage image = PartImage(120, 120, Bar), part;
+  TestTemplate::Attach(part, std::make_shared<std::string>("learnt from its old pixels"));
   const AutoROI box = BoxRegion(20, -5, 70, 60);
   const auto result = Owned(ovraExtractContour(image, box, 0, nullptr, nullptr, 0, 0, part));
   ASSERT_TRUE(result);
@@ -133,6 +135,7 @@ TEST(ExtractContour, MovesContourAndRegionIntoADestination) {
                            return y < 5 ? 0 : image.at<PixelU8>(x + 20, y - 5);
                          })));
   EXPECT_EQ(WordsOf(GetContour(part)->region->roi->bounds), WordsOf(box->bounds));
+  EXPECT_FALSE(TestTemplate::PayloadOf(part));
   EXPECT_EQ(Outcome(bool(Owned(ovraContourInfo(image)))), kContourNotExtracted);
 }
 

@@ -58,6 +58,19 @@ AttachedObject PrepareToAttach(GRImage_struct* image, const GUID& classId,
 // References to all objects, to be used outside the mutex.
 AttachedObjects ObjectsOf(const ImageAttachments& attachments);
 
+// Calls body(object) outside the mutex, one by one: this needs no memory, so it cannot fail.
+template <class Body>
+void ForEachObject(const ImageAttachments& attachments, const Body& body) {
+  for (size_t i = 0;; ++i) {
+    ComPtr<IImageExtraInfo> object;
+    attachments.Inspect([&](const AttachedData& data) {
+      if (i < data.objects.size()) object = data.objects[i].object;
+    });
+    if (!object) return;
+    body(object);
+  }
+}
+
 inline ImageAttachments& CheckedAttachmentsOf(const GRImage_struct* image) {
   ThrowUnless(image, kNotAnImage);
   return AttachmentsOf(image);

@@ -94,29 +94,24 @@ void ImageAttachments::Swap(ImageAttachments& other) {
   other.TellObjectsTheirImage();
 }
 
-void ImageAttachments::TakeBackObjects(ImageAttachments& former) {
-  if (&former == this || !HasData() || !former.HasData()) return;
-  {
-    const std::scoped_lock lock(mutex_, former.mutex_);
-    for (AttachedObject& own : data_.load()->objects) {
-      if (own.learntFromPixels || own.isCalibration) continue;
-      if (AttachedObject* earlier = FindClass(former.data_.load()->objects, own.classId))
-        std::swap(own, *earlier);
-    }
+void ImageAttachments::ShareSessions(const ImageAttachments& other) {
+  AttachedObjects objects = ObjectsOf(other);
+  for (AttachedObject& object : objects) {
+    if (object.learntFromPixels || object.isCalibration) continue;
+    Edit([&](AttachedData& data) {
+      if (AttachedObject* own = FindClass(data.objects, object.classId)) {
+        std::swap(*own, object);
+      } else {
+        data.objects.push_back(object);
+      }
+    });
   }
-  TellObjectsTheirImage();
-  former.TellObjectsTheirImage();
 }
 
 void ImageAttachments::TellObjectsTheirImage() {
-  for (size_t i = 0;; ++i) {  // one by one, because a swap must not fail for want of memory
-    ComPtr<IImageExtraInfo> object;
-    Inspect([&](const AttachedData& data) {
-      if (i < data.objects.size()) object = data.objects[i].object;
-    });
-    if (!object) return;
+  ForEachObject(*this, [&](const ComPtr<IImageExtraInfo>& object) {
     (void)StatusOf([&] { object->SetImage(owner_); });
-  }
+  });
 }
 
 void ImageAttachments::ShiftOverlay(int dx, int dy) {
@@ -128,7 +123,7 @@ void ImageAttachments::ShiftOverlay(int dx, int dy) {
 
 void ImageAttachments::DropOutdated() {
   const bool pixelsChanged = pixelsWritten_ || (heldByExtension_ && !infoWritten_);
-  for (bool done = false; !done;) {  // one by one, for the same reason
+  for (bool done = false; !done;) {  // one by one, as this must not fail
     ComPtr<IImageExtraInfo> dropped;
     Edit([&](AttachedData& data) {
       const auto outdated = std::ranges::find_if(data.objects, [&](const AttachedObject& entry) {

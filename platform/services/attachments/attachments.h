@@ -30,9 +30,8 @@ class ImageAttachments {
   Status Duplicate(const ImageAttachments& source);
   // Marks change places too, and the pixels of both count as written.
   void Swap(ImageAttachments& other);
-  // Exchanges the objects that were not learnt from pixels, calibrations apart, for those of the
-  // same classes that `former` has.
-  void TakeBackObjects(ImageAttachments& former);
+  // Shares the other's objects that were not learnt from pixels, calibrations apart.
+  void ShareSessions(const ImageAttachments& other);
   // Moves the overlay by whole pixels, for an image that was cut out of another.
   void ShiftOverlay(int dx, int dy);
 

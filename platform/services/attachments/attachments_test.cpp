@@ -65,7 +65,7 @@ TEST_F(Attachments, WhatTheEndOfAWriteLockDrops) {
   using Image = GRImage_struct*;
   const auto draw = [](Image i) { ThrowIfError(OverlayLine(i, {0, 0}, {1, 1}, {})); };
   const auto fill = [](Image i) { ThrowIfError(ClearImage(i)); };
-  const auto keepAll = [](Image i) { ThrowIfError(SuspendDisposalOfAllExtraInfo(i)); };
+  const auto keepAll = [](Image i) { AttachmentsOf(i).NoteInfoMatchesPixels(); };
   const auto byExtension = [](Image i) { AttachmentsOf(i).NoteHeldByExtension(); };
   const auto dropOverlay = [](Image i) { ThrowIfError(ForceImOverlayDisposeOnImageWrite(i)); };
   const auto keep = [](GUID id) {
@@ -131,7 +131,7 @@ TEST_F(Attachments, WhatReadersDoCountsForNoWriteLock) {
   UnderLock(image, Access::kRead, [&] { BeginPixelWrite(image); });
   UnderLock(image, Access::kWrite, [&] { ThrowIfError(SetOffset(image, 1, 1)); });
   EXPECT_EQ(KindsOf(image), kEverything);
-  UnderLock(image, Access::kRead, [&] { ThrowIfError(SuspendDisposalOfAllExtraInfo(image)); });
+  UnderLock(image, Access::kRead, [&] { AttachmentsOf(image).NoteInfoMatchesPixels(); });
   UnderLock(image, Access::kWrite, [&] { ThrowIfError(ClearImage(image)); });
   EXPECT_EQ(KindsOf(image), kEverything & ~kTemplate);
 }
@@ -169,17 +169,21 @@ TEST_F(Attachments, ARefusedCloneIsLeftOutAndAFailedOneFails) {
 }
 
 TEST_F(Attachments, WorkInPlaceCostsNoSession) {
-  const TestImage image = Loaded();
-  Session::Attach(image, 5);
-  UnderLock(image, Access::kWrite, [&] {
-    WriteApart(image, image, [&](GRImage_struct* target) {
-      ThrowIfError(CopyAttributes(image, target));
-      ThrowIfError(ResizeImage(target, 2, 2));
+  for (const bool keepsAttributes : {false, true}) {
+    const TestImage image = Loaded();
+    Session::Attach(image, 5);
+    UnderLock(image, Access::kWrite, [&] {
+      WriteApart(image, image, [&](GRImage_struct* target) {
+        if (keepsAttributes) ThrowIfError(CopyAttributes(image, target));
+        ThrowIfError(ResizeImage(target, 2, 2));
+      });
     });
-  });
-  EXPECT_EQ(Session::PayloadOf(image), 5);
-  EXPECT_EQ(KindsOf(image), kEverything & ~kTemplate);
-  EXPECT_EQ(ImageKnownToCalibration(image), image.get());
+    EXPECT_EQ(Session::PayloadOf(image), 5);
+    EXPECT_EQ(KindsOf(image), keepsAttributes ? kEverything & ~kTemplate : 0u);
+    if (keepsAttributes) {
+      EXPECT_EQ(ImageKnownToCalibration(image), image.get());
+    }
+  }
 }
 
 TEST_F(Attachments, MarksTravelWithASwap) {

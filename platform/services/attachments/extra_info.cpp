@@ -12,9 +12,9 @@ Status Mark(GRImage_struct* image, const DisposalMark& mark) {
 // Calls `body` for each object that knows of kinds.
 template <class Body>
 void ForObjectsWithKinds(const ImageAttachments& attachments, Body body) {
-  for (const AttachedObject& entry : ObjectsOf(attachments)) {
-    if (const auto object = entry.object.As<IImageExtraInfo2>()) ThrowIfFailed(body(object.get()));
-  }
+  ForEachObject(attachments, [&](const ComPtr<IImageExtraInfo>& entry) {
+    if (const auto object = entry.As<IImageExtraInfo2>()) ThrowIfFailed(body(object.get()));
+  });
 }
 
 }  // namespace
@@ -100,10 +100,6 @@ Status ForceImOverlayDisposeOnImageWrite(GRImage_struct* image) {
   return StatusOf([&] {
     CheckedAttachmentsOf(image).Edit([](AttachedData& data) { data.dropOverlay = true; });
   });
-}
-
-Status SuspendDisposalOfAllExtraInfo(const GRImage_struct* image) {
-  return StatusOf([&] { CheckedAttachmentsOf(image).NoteInfoMatchesPixels(); });
 }
 
 bool IsModeVersionAtLeast(IImageExtraInfo* object, uint32_t version, VersionMode mode) {

@@ -83,9 +83,6 @@ Status RemoveLumenoInfo2(GRImage_struct* image, uint32_t kinds);
 Status ForceDisposeOnImageWrite(GRImage_struct* image, const GUID& classId);
 Status SuspendDisposeOnImageWrite(GRImage_struct* image, const GUID& classId);
 Status ForceImOverlayDisposeOnImageWrite(GRImage_struct* image);
-// What hangs on the image belongs to its pixels as they are now, for a caller that has just written
-// them. No effect under a read lock.
-Status SuspendDisposalOfAllExtraInfo(const GRImage_struct* image);
 
 // False also when the object cannot tell its version.
 bool IsModeVersionAtLeast(IImageExtraInfo* object, uint32_t version, VersionMode mode);

@@ -128,9 +128,10 @@ Status SwapImages(GRImage_struct* a, GRImage_struct* b) {
 }
 
 Status ReplaceImage(GRImage_struct* image, GRImage_struct* result) {
-  if (const Status status = SwapImages(image, result)) return status;
-  AttachmentsOf(image).TakeBackObjects(AttachmentsOf(result));
-  return kSuccess;
+  return StatusOf([&] {
+    AttachmentsOf(result).ShareSessions(AttachmentsOf(image));
+    return SwapImages(result, image);  // in this order, the image is the last that they are told
+  });
 }
 
 Status CopyImageRect(const GRImage_struct* source, const RectBounds& bounds,
