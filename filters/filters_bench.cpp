@@ -1,5 +1,6 @@
 #include "ovra.h"
 #include "testing/bench.h"
+#include "testing/outlines.h"
 
 namespace {
 
@@ -49,5 +50,24 @@ void BM_Reconstruction(benchmark::State& state) {
 }
 BENCHMARK(BM_Reconstruction<PixelU8>)->Apply(OnOneAndFourCores);
 BENCHMARK(BM_Reconstruction<PixelFloat32>)->Apply(OnOneAndFourCores);
+
+void BM_OfDiscs(benchmark::State& state, int (*call)(GRImage_struct*, GRImage_struct*)) {
+  const int side = int(state.range(0));
+  const auto isDisc = [](int x, int y) { return DiscGrid{64}(PixelCentre({x, y})) < 0; };
+  const TestImage source = WithBorder(GeneratedImage<PixelU8>(side, side, isDisc)), result;
+  MeasurePixels(state, 2, [&] { call(result, source); });
+}
+BENCHMARK_CAPTURE(BM_OfDiscs, skeleton, [](auto* to, auto* from) {
+  return ovraSkeleton(to, from, OVRA_SKELETON_CONNECTED);
+}) -> Apply(SidesAndCores);
+BENCHMARK_CAPTURE(BM_OfDiscs, separation, [](auto* to, auto* from) {
+  return ovraSeparation(to, from, 3, nullptr);
+}) -> Apply(SidesAndCores);
+BENCHMARK_CAPTURE(BM_OfDiscs, hulls, [](auto* to, auto* from) {
+  return ovraConvexHull(to, from, 1);
+}) -> Apply(SidesAndCores);
+BENCHMARK_CAPTURE(BM_OfDiscs, Canny, [](auto* to, auto* from) {
+  return ovraCannyEdgeFilter(to, from, nullptr);
+}) -> Apply(SidesAndCores);
 
 }  // namespace

@@ -73,11 +73,13 @@ Status ParticleFilter4Impl(GRImage_struct* source, GRImage_struct* destination,
       // Converting may have made pixels 0.
       if (source->type != destination->type) encoding = ParticleEncoding(destination, options);
     }
-    TransferParticleEncoding(source, destination, std::move(encoding));
+    TransferParticles(source, destination, std::move(encoding));
     if (paints) {  // last, as it cannot fail: the source may be painted over
       const ParticleRuns& particles = KeptParticleEncoding(destination).particles();
       ThrowIfError(ClearImage(destination));
-      for (int32_t i = 0; i < remaining; ++i) PaintRuns(particles[i], destination, 1);
+      particles.InParallel(/*costOfRun=*/64, [&](int32_t begin, int32_t end) {
+        for (int32_t i = begin; i < end; ++i) PaintRuns(particles[i], destination, 1);
+      });
     }
     count = remaining;
   });

@@ -1,7 +1,10 @@
 #include "particles/pictures.h"
 
+#include <algorithm>
+#include <memory>
+
+#include "frame/parallel.h"
 #include "particles/encoding/cache.h"
-#include "particles/encoding/paint.h"
 #include "particles/measurement/hull.h"
 #include "platform/services/images/pixel_types.h"
 
@@ -16,6 +19,47 @@ uint32_t LargestLabel(uint32_t type) {
   return largest;
 }
 
+class ParticleHulls {
+ public:
+  explicit ParticleHulls(const ParticleRuns& particles) : particles_(particles) {
+    if (particles.count() == 0) return;
+    const PixelRuns last = particles[particles.count() - 1];
+    hulls_ = std::make_unique_for_overwrite<PixelRun[]>(PlaceOf(last) + last.size());
+    constexpr size_t kCostOfRun = 128;
+    particles.InParallel(kCostOfRun, [&](int32_t begin, int32_t end) {
+      HullFinder finder;
+      for (int32_t i = begin; i < end; ++i)
+        std::ranges::copy(finder.HullParticle(particles[i]), &hulls_[PlaceOf(particles[i])]);
+    });
+  }
+
+  // With the value 1. Hulls may overlap, so it is the rows that are shared out.
+  void Paint(GRImage_struct* image) const {
+    ForGreyType(image->type, [&]<class P>(P) {
+      const auto pixels = WritablePixelsOf<P>(image);
+      ParallelRows(pixels.height, pixels.width * sizeof(ValueOf<P>), [&](int begin, int end) {
+        for (int32_t i = 0; i < particles_.count(); ++i) {
+          const PixelRuns particle = particles_[i];
+          const int top = particle.front().y, bottom = particle.back().y + 1;
+          if (top >= end) break;  // as are all further ones
+          const PixelRun* const hull = &hulls_[PlaceOf(particle)];
+          for (int y = std::max(begin, top); y < std::min(end, bottom); ++y) {
+            const PixelRun& run = hull[y - top];
+            std::fill_n(&pixels(run.begin, y), run.length(), ValueOf<P>(1));
+          }
+        }
+      });
+    });
+  }
+
+ private:
+  // A hull has a run for each row, so it finds room where the particle has its own runs.
+  size_t PlaceOf(PixelRuns particle) const { return particle.data() - particles_[0].data(); }
+
+  const ParticleRuns& particles_;
+  std::unique_ptr<PixelRun[]> hulls_;
+};
+
 }  // namespace
 
 Status Label2Impl(GRImage_struct* source, GRImage_struct* destination, bool eightConnected,
@@ -23,26 +67,25 @@ Status Label2Impl(GRImage_struct* source, GRImage_struct* destination, bool eigh
   count = 0;
   return StatusOf([&] {
     const uint32_t largest = LargestLabel(destination->type);
-    const LabelledRuns labelled(source, eightConnected);
-    ParticleEncoding encoding(source, labelled, eightConnected);
+    LabelledParticles labelled{source->width, source->height, eightConnected,
+                               LabelledRuns(source, eightConnected)};
+    const int32_t found = labelled.runs.count();
     ThrowIfError(ResizeImage(destination, source->width, source->height));
-    TransferParticleEncoding(source, destination, std::move(encoding));
+    const FoundParticles& kept = TransferParticles(source, destination, std::move(labelled));
     // Last, as it cannot fail: the source may be painted over.
-    labelled.Paint(destination, largest);
-    count = labelled.count();
+    std::get<LabelledParticles>(kept).runs.Paint(destination, largest);
+    count = found;
   });
 }
 
 Status ConvexHullImpl(GRImage_struct* source, GRImage_struct* destination, bool eightConnected) {
   return StatusOf([&] {
     ThrowUnless(IsGrey(destination->type), kTypeNotSupported);
-    const ParticleRuns& particles = GetParticleEncoding(source, eightConnected).particles();
-    HullFinder hulls(source->height);
+    const ParticleHulls hulls(GetParticleEncoding(source, eightConnected).particles());
     ThrowIfError(ResizeImage(destination, source->width, source->height));
     // Nothing fails from here on: the source may be painted over.
     ThrowIfError(ClearImage(destination));
-    for (int32_t i = 0; i < particles.count(); ++i)
-      PaintRuns(hulls.HullParticle(particles[i]), destination, 1);
+    hulls.Paint(destination);
     InvalidateParticleEncoding(destination);
   });
 }

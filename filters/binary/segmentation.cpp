@@ -1,5 +1,6 @@
 #include "filters/binary/segmentation.h"
 
+#include "filters/binary/row_bands.h"
 #include "filters/morphology/morphology.h"
 #include "filters/padded_plane.h"
 #include "frame/objects/image_holder.h"
@@ -27,28 +28,52 @@ T MostFrequent(const std::array<T, 8>& labels) {
 template <class T>
 class ZoneGrowth {
  public:
-  ZoneGrowth(int width, int height) : labels_(width, height), open_(width, height) {}
+  ZoneGrowth(int width, int height)
+      : labels_(width, height), open_(width, height), bands_(labels_) {}
 
   Plane<T> labels() const { return labels_.plane(); }
 
   void Run() {
-    std::vector<uint32_t> ring = FirstRing(), next;
-    std::vector<T> chosen;
-    for (; !ring.empty(); ring.swap(next)) {
-      chosen.resize(ring.size());
-      next.clear();
-      for (size_t i = 0; i < ring.size(); ++i) chosen[i] = Choose(ring[i]);
-      for (size_t i = 0; i < ring.size(); ++i) labels_[ring[i]] = chosen[i];
-      for (const uint32_t place : ring) {
-        for (const uint32_t move : around_) {
-          if (std::exchange(open_[place + move], 0)) next.push_back(place + move);
+    FindFirstRing();
+    for (size_t size; (size = EnterNextRing()) > 0;) {
+      // A pixel that waits keeps its old label meanwhile, as the choices beside it need it.
+      bands_.Advance(size * kCostOfPixel, [&](Band& band) {
+        band.chosen.resize(band.ring.size());
+        const std::span<const uint32_t> ring = band.ring;
+        const std::span<T> chosen = band.chosen;
+        for (size_t i = 0; i < ring.size(); ++i) chosen[i] = Choose(ring[i]);
+        for (size_t i = 0; i < ring.size(); ++i) {
+          if (band.Encloses(ring[i])) {
+            labels_[ring[i]] = chosen[i];
+          } else {
+            band.waiting.push_back(i);
+          }
+        }
+        for (const uint32_t place : ring) {
+          if (band.Encloses(place)) OpenAround(place, [&](uint32_t) -> Band& { return band; });
+        }
+      });
+      for (const Band& band : bands_) {
+        for (const size_t i : band.waiting) {
+          labels_[band.ring[i]] = band.chosen[i];
+          OpenAround(band.ring[i],
+                     [&](uint32_t place) -> Band& { return bands_.WithRow(labels_.RowOf(place)); });
         }
       }
     }
   }
 
  private:
-  std::vector<uint32_t> FirstRing() {
+  static constexpr size_t kCostOfPixel = 256;
+
+  struct Front {
+    std::vector<uint32_t> ring, next;
+    std::vector<T> chosen;        // for each pixel of the ring
+    std::vector<size_t> waiting;  // their indices in the ring
+  };
+  using Band = RowBands<Front>::Band;
+
+  void FindFirstRing() {
     constexpr uint8_t kInRing = 2;
     const auto state = [](T own, auto... around) {
       return uint8_t(own ? 0 : (around | ...) ? kInRing : 1);
@@ -57,18 +82,38 @@ class ZoneGrowth {
     const Plane<uint8_t> states = open_.plane();
     ParallelMapPixels(states, state, at(0, 0), at(-1, -1), at(0, -1), at(1, -1), at(-1, 0),
                       at(1, 0), at(-1, 1), at(0, 1), at(1, 1));
-    std::vector<uint32_t> ring;
-    for (int y = 0; y < states.height; ++y) {
-      for (int x = 0; x < states.width; ++x) {
-        if (states(x, y) != kInRing) {
-          x = EndOfRun<uint8_t>(states.line(y), x, states(x, y)) - 1;
-          continue;
+    bands_.Advance(size_t(states.width) * states.height, [&](Band& band) {
+      for (int y = band.begin; y < band.end; ++y) {
+        for (int x = 0; x < states.width; ++x) {
+          if (states(x, y) != kInRing) {
+            x = EndOfRun<uint8_t>(states.line(y), x, states(x, y)) - 1;
+            continue;
+          }
+          band.next.push_back(labels_.PlaceOf(x, y));
+          states(x, y) = 0;
         }
-        ring.push_back(labels_.PlaceOf(x, y));
-        states(x, y) = 0;
       }
+    });
+  }
+
+  // Returns the number of its pixels.
+  size_t EnterNextRing() {
+    size_t size = 0;
+    for (Band& band : bands_) {
+      band.ring.swap(band.next);
+      band.next.clear();
+      band.waiting.clear();
+      size += band.ring.size();
     }
-    return ring;
+    return size;
+  }
+
+  // The pixels around it that no ring has had are in the next one.
+  template <class BandOf>
+  void OpenAround(uint32_t place, const BandOf& bandOf) {
+    for (const uint32_t move : around_) {
+      if (std::exchange(open_[place + move], 0)) bandOf(place + move).next.push_back(place + move);
+    }
   }
 
   T Choose(uint32_t place) const {
@@ -95,6 +140,7 @@ class ZoneGrowth {
   PaddedPlane<T> labels_;
   PaddedPlane<uint8_t> open_;  // not 0: no ring has had the pixel yet
   std::array<uint32_t, 8> around_ = labels_.Around();
+  RowBands<Front> bands_;
 };
 
 constexpr auto kSame = [](auto label) { return label; };
@@ -103,10 +149,13 @@ constexpr auto kSame = [](auto label) { return label; };
 void PaintZones(const LabelledRuns& cores, GRImage_struct* zones) {
   ThrowUnless(cores.count() <= 1 << std::numeric_limits<float>::digits, kCountTooLarge);
   ZoneGrowth<uint32_t> growth(zones->width, zones->height);
-  for (int y = 0; y < cores.height(); ++y) {
-    for (const auto [begin, end, label] : cores.row(y))
-      std::fill_n(&growth.labels()(begin, y), end - begin, label);
-  }
+  const Plane<uint32_t> labels = growth.labels();
+  ParallelRows(cores.height(), labels.width * sizeof(uint32_t), [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      for (const auto [begin, end, label] : cores.row(y))
+        std::fill_n(&labels(begin, y), end - begin, label);
+    }
+  });
   growth.Run();
   ParallelMapPixels(
       WritablePixelsOf<PixelFloat32>(zones), [](int32_t label) { return float(label); },

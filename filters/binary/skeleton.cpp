@@ -4,8 +4,9 @@
 
 #include <bit>
 #include <climits>
-#include <vector>
+#include <cstring>
 
+#include "filters/binary/row_bands.h"
 #include "filters/padded_plane.h"
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
@@ -53,7 +54,7 @@ class Thinning {
  public:
   // `image` holds 0 and 1.
   explicit Thinning(const PaddedPlane<uint8_t>& image)
-      : codes_(image.plane().width, image.plane().height) {
+      : codes_(image.plane().width, image.plane().height), bands_(codes_) {
     const auto code = [](auto... pixels) {
       uint16_t bits = 0;
       return ((bits = uint16_t(2 * bits + pixels)), ...);
@@ -67,12 +68,8 @@ class Thinning {
   void Run(const PassTable& table, int rounds = INT_MAX) {
     table_ = &table;
     ScheduleAll();
-    std::vector<uint32_t> doomed;
-    for (int pass = 0, idle = 0; idle < kPasses && rounds > 0; doomed.clear()) {
-      doomed.swap(due_[pass]);
-      std::erase_if(doomed, [&](uint32_t place) { return !(table[codes_[place]] >> pass & 1); });
-      for (const uint32_t place : doomed) Delete(place, pass + 1);
-      idle = doomed.empty() ? idle + 1 : 0;
+    for (int pass = 0, idle = 0; idle < kPasses && rounds > 0;) {
+      idle = TakePass(pass) ? 0 : idle + 1;
       pass = (pass + 1) % kPasses;
       if (pass == 0) --rounds;
     }
@@ -81,53 +78,116 @@ class Thinning {
   Plane<const uint16_t> codes() const { return codes_.plane(); }
 
  private:
+  static constexpr size_t kCostOfPixel = 8, kCostOfDeletion = 256;
+
+  struct Front {
+    std::vector<uint32_t> due[kPasses], doomed, waiting;
+  };
+  using Band = RowBands<Front>::Band;
+
   void ScheduleAll() {
-    for (auto& places : due_) places.clear();
-    for (int y = 0; y < codes().height; ++y) {
-      const auto row = codes().line(y);
-      for (int x = 0; x < std::ssize(row); ++x) {
-        if (row[x] == 0 || row[x] == kSolid) x = EndOfRun(row, x, row[x]) - 1;
-        Schedule(codes_.PlaceOf(x, y), /*nextPass=*/0);
+    bands_.Advance(size_t(codes().width) * codes().height * kCostOfPixel, [&](Band& band) {
+      for (auto& places : band.due) places.clear();
+      for (int y = band.begin; y < band.end; ++y) {
+        const auto row = codes().line(y);
+        for (int x = 0; x < std::ssize(row); ++x) {
+          if (row[x] == 0 || row[x] == kSolid) x = EndOfRun(row, x, row[x]) - 1;
+          const uint32_t place = codes_.PlaceOf(x, y);
+          if (const uint8_t passes = PassesFor(place, /*nextPass=*/0))
+            Schedule(place, passes, /*nextPass=*/0, band);
+        }
+      }
+    });
+  }
+
+  // Whether it deletes anything.
+  bool TakePass(int pass) {
+    size_t due = 0;
+    for (const Band& band : bands_) due += band.due[pass].size();
+    if (due == 0) return false;
+    bands_.Advance(due * kCostOfDeletion, [&](Band& band) {
+      band.doomed.clear();
+      band.waiting.clear();
+      band.doomed.swap(band.due[pass]);
+      std::erase_if(band.doomed,
+                    [&](uint32_t place) { return !((*table_)[codes_[place]] >> pass & 1); });
+      for (const uint32_t place : band.doomed) {
+        if (band.Encloses(place)) {
+          Delete(place, pass + 1, [&](uint32_t) -> Band& { return band; });
+        } else {
+          band.waiting.push_back(place);
+        }
+      }
+    });
+    bool deletes = false;
+    for (const Band& band : bands_) {
+      deletes |= !band.doomed.empty();
+      for (const uint32_t place : band.waiting) {
+        Delete(place, pass + 1,
+               [&](uint32_t other) -> Band& { return bands_.WithRow(codes_.RowOf(other)); });
       }
     }
+    return deletes;
   }
 
-  // For the first pass that would delete the pixel as things are.
-  void Schedule(uint32_t place, int nextPass) {
-    const uint8_t passes = std::rotr((*table_)[codes_[place]], nextPass);
-    if (passes) due_[(nextPass + std::countr_zero(passes)) % kPasses].push_back(place);
+  // A bit for each pass that would delete the pixel as things are, from the next one on.
+  uint8_t PassesFor(uint32_t place, int nextPass) const {
+    return std::rotr((*table_)[codes_[place]], nextPass);
   }
 
-  void Delete(uint32_t place, int nextPass) {
+  // For the first of the passes.
+  static void Schedule(uint32_t place, uint8_t passes, int nextPass, Band& band) {
+    band.due[(nextPass + std::countr_zero(passes)) % kPasses].push_back(place);
+  }
+
+  template <class BandOf>
+  void Delete(uint32_t place, int nextPass, const BandOf& bandOf) {
     if (!(codes_[place] & kCentre)) return;
     for (int dy = -1; dy <= 1; ++dy) {
       for (int dx = -1; dx <= 1; ++dx) {
         const uint32_t other = place + codes_.Move(dx, dy);
         codes_[other] &= ~BitAt(-dx, -dy);
-        Schedule(other, nextPass);
+        if (const uint8_t passes = PassesFor(other, nextPass))
+          Schedule(other, passes, nextPass, bandOf(other));
       }
     }
   }
 
   const PassTable* table_ = nullptr;
   PaddedPlane<uint16_t> codes_;
-  std::vector<uint32_t> due_[kPasses];
+  RowBands<Front> bands_;
 };
+
+KERNEL_INLINE uint8_t SaturatedSum(uint8_t depth, uint8_t steps) {
+  return uint8_t(std::min<uint8_t>(depth, UINT8_MAX - steps) + steps);
+}
+
+// depths[x] = min(depths[x - k] + k) over all k from 0 up; `spare` has as much room.
+KERNEL void ExtendFromLeft(uint8_t* depths, uint8_t* spare, int width) {
+  for (int step = 1; step <= UINT8_MAX && step < width; step *= 2) {
+    LANES for (int x = step; x < width; ++x) {
+      spare[x] = std::min(depths[x], SaturatedSum(depths[x - step], uint8_t(step)));
+    }
+    std::memcpy(depths + step, spare + step, width - step);
+  }
+}
 
 // The steps up or to the left that lead out of a shape, from where it takes the most; at most 255.
 int ForwardDepth(const PaddedPlane<uint8_t>& shapes) {
   const Plane<uint8_t> pixels = shapes.plane();
   const PaddedPlane<uint8_t> depths(pixels.width, pixels.height);
-  const Plane<uint8_t> depth = depths.plane();
+  std::vector<uint8_t> spare(pixels.width);
   int deepest = 0;
   for (int y = 0; y < pixels.height; ++y) {
-    const uint8_t* const above = depths.Shifted(0, -1).row(y);
-    for (int x = 0; x < pixels.width; ++x) {
-      if (pixels(x, y) == 0) continue;
-      const int before = std::min({above[x - 1], above[x], above[x + 1], depth.row(y)[x - 1]});
-      depth(x, y) = uint8_t(std::min(before + 1, 255));
-      deepest = std::max<int>(deepest, depth(x, y));
-    }
+    const Plane<uint8_t> row = depths.plane().rows(y, y + 1);
+    const auto above = [&](int dx) { return depths.Shifted(dx, -1).rows(y, y + 1); };
+    const auto fromAbove = [](uint8_t pixel, uint8_t left, uint8_t middle, uint8_t right) {
+      return pixel ? SaturatedSum(std::min(std::min(left, middle), right), 1) : uint8_t{0};
+    };
+    MapPixels(row, fromAbove, pixels.rows(y, y + 1), above(-1), above(0), above(1));
+    row(0, 0) = std::min<uint8_t>(row(0, 0), 1);
+    ExtendFromLeft(row.first, spare.data(), row.width);
+    deepest = std::max<int>(deepest, std::ranges::max(row.line(0)));
   }
   return deepest;
 }

@@ -1,7 +1,9 @@
 #include "filters/linear/canny.h"
 
+#include <array>
 #include <cmath>
 #include <cstring>
+#include <mutex>
 #include <vector>
 
 #include "filters/cells.h"
@@ -15,7 +17,8 @@ namespace {
 
 constexpr int kLargestWindow = 257;
 constexpr int kBins = 256;
-constexpr size_t kCostOfPixel = 64;
+// Of a pixel, in the bytes of ParallelRows.
+constexpr size_t kCostOfRidge = 64, kCostOfCounting = 8, kCostOfFollowing = 8;
 
 // A cell of the ridge map holds the gradient's magnitude, and this bit where that is a maximum
 // across the edge.
@@ -147,9 +150,15 @@ class RidgeFinder {
 // The magnitude below which `fraction` of the pixels lie, rounded up to a bin.
 double HighThreshold(Plane<const uint16_t> ridges, double fraction) {
   std::vector<uint64_t> counts(kMagnitude + 1);
-  for (int y = 0; y < ridges.height; ++y) {
-    for (const uint16_t cell : ridges.line(y)) ++counts[cell & kMagnitude];
-  }
+  std::mutex mutex;
+  ParallelRows(ridges.height, ridges.width * kCostOfCounting, [&](int begin, int end) {
+    std::vector<uint64_t> part(kMagnitude + 1);
+    for (int y = begin; y < end; ++y) {
+      for (const uint16_t cell : ridges.line(y)) ++part[cell & kMagnitude];
+    }
+    const std::lock_guard lock(mutex);
+    for (size_t i = 0; i < part.size(); ++i) counts[i] += part[i];
+  });
   int largest = kMagnitude;
   while (counts[largest] == 0) --largest;
   const double wanted = std::min(fraction, 1.0) * (double(ridges.width) * ridges.height);
@@ -159,27 +168,57 @@ double HighThreshold(Plane<const uint16_t> ridges, double fraction) {
   return double(largest) / kBins * (magnitude * kBins / (largest + 1) + 1);
 }
 
-// Turns the strong pixels, and the weak ones that are joined to them, into edges.
-void FollowEdges(Plane<uint8_t> map) {
-  const std::ptrdiff_t step = map.step;
-  const std::ptrdiff_t around[] = {-step - 1, -step, -step + 1, -1, 1, step - 1, step, step + 1};
-  std::vector<uint8_t*> stack;
-  size_t count = 0;
-  const auto spreadFrom = [&](uint8_t* pixel) {
-    if (stack.size() < count + std::size(around)) stack.resize(2 * (count + std::size(around)));
-    uint8_t** const slots = stack.data();
-    for (const std::ptrdiff_t offset : around) {
+// The pixels of edges from which the search for weak ones goes on.
+class EdgeFront {
+ public:
+  explicit EdgeFront(std::ptrdiff_t step)
+      : around_{-step - 1, -step, -step + 1, -1, 1, step - 1, step, step + 1} {}
+
+  // The weak pixels around this one become edges, and Next will give them.
+  void SpreadFrom(uint8_t* pixel) {
+    if (pixels_.size() < count_ + around_.size()) pixels_.resize(2 * (count_ + around_.size()));
+    uint8_t** const slots = pixels_.data();
+    for (const std::ptrdiff_t offset : around_) {
       const bool joins = pixel[offset] == kWeak;
-      slots[count] = pixel + offset;
-      count += joins;
+      slots[count_] = pixel + offset;
+      count_ += joins;
       pixel[offset] += joins * (kEdge - kWeak);
     }
-  };
-  for (int y = 0; y < map.height; ++y) {
-    uint8_t *pixel = map.row(y), *const end = pixel + map.width;
-    while ((pixel = static_cast<uint8_t*>(std::memchr(pixel, kStrong, end - pixel))))
-      spreadFrom(pixel++);
-    while (count > 0) spreadFrom(stack[--count]);
+  }
+  uint8_t* Next() { return count_ > 0 ? pixels_[--count_] : nullptr; }
+
+ private:
+  std::array<std::ptrdiff_t, 8> around_;
+  std::vector<uint8_t*> pixels_;
+  size_t count_ = 0;
+};
+
+// Turns the strong pixels, and the weak ones that are joined to them, into edges.
+void FollowEdges(Plane<uint8_t> map) {
+  std::vector<uint8_t*> seams;
+  std::mutex mutex;
+  ParallelRows(map.height, map.width * kCostOfFollowing, [&](int begin, int end) {
+    // Edges in the first and last row of a band reach into its neighbours, so they wait.
+    uint8_t *const inside = map.row(begin + 1), *const outside = map.row(end - 1);
+    std::vector<uint8_t*> waiting;
+    EdgeFront front(map.step);
+    const auto follow = [&](uint8_t* pixel) {
+      if (pixel >= inside && pixel < outside) return front.SpreadFrom(pixel);
+      waiting.push_back(pixel);
+    };
+    for (int y = begin; y < end; ++y) {
+      uint8_t *pixel = map.row(y), *const last = pixel + map.width;
+      while ((pixel = static_cast<uint8_t*>(std::memchr(pixel, kStrong, last - pixel))))
+        follow(pixel++);
+      while (uint8_t* const joined = front.Next()) follow(joined);
+    }
+    const std::lock_guard lock(mutex);
+    seams.insert(seams.end(), waiting.begin(), waiting.end());
+  });
+  EdgeFront front(map.step);
+  for (uint8_t* const seam : seams) {
+    front.SpreadFrom(seam);
+    while (uint8_t* const joined = front.Next()) front.SpreadFrom(joined);
   }
 }
 
@@ -211,7 +250,7 @@ Status CannyEdgeFilterImpl(const GRImage_struct* source, GRImage_struct* destina
     const auto ridges = WritablePixelsOf<PixelU16>(ridgeImage);
     const int innerWidth = source->width - 3, innerHeight = source->height - 3;
     const bool hasInside = innerWidth > 0 && innerHeight > 0;
-    ParallelRows(hasInside ? ridges.height : 0, ridges.width * kCostOfPixel,
+    ParallelRows(hasInside ? ridges.height : 0, ridges.width * kCostOfRidge,
                  [&](int begin, int end) {
                    RidgeFinder(PixelsOf<PixelU8>(source), taps).Run(ridges, begin, end);
                  });

@@ -1,5 +1,6 @@
 #include "geometricmatching/models/target_model.h"
 
+#include "frame/parallel.h"
 #include "geometricmatching/curves/curve_extraction.h"
 #include "platform/services/images/pixel_types.h"
 
@@ -55,8 +56,12 @@ std::vector<PointDouble> TargetModelData::LocateEdgePoints() const {
   const GreyPlane pixels = PixelsOf<PixelU8>(searchImage);
   std::vector<PointDouble> points;
   for (const ModelCurve& curve : features.curves) {
-    for (const PointDouble point : curve.points) points.push_back(LocateEdgeNear(pixels, point));
+    points.insert(points.end(), curve.points.begin(), curve.points.end());
   }
+  constexpr size_t kCostOfPoint = 256;
+  ParallelRows(int(points.size()), kCostOfPoint, [&](int begin, int end) {
+    for (int i = begin; i < end; ++i) points[i] = LocateEdgeNear(pixels, points[i]);
+  });
   return points;
 }
 

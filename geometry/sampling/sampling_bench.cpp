@@ -71,7 +71,7 @@ void BM_Unwrap(benchmark::State& state) {
   MeasurePixels(state, 2,
                 [&] { ThrowIfError(UnwrapImageImpl(s.result, s.source, quarter, 1, 1)); });
 }
-BENCHMARK(BM_Unwrap)->Apply(Sides);
+BENCHMARK(BM_Unwrap)->Apply(SidesAndCores);
 
 void BM_ProjectiveWarp(benchmark::State& state) {
   const Scene s(OVRA_IMAGE_U8, state);

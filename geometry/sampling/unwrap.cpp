@@ -1,10 +1,12 @@
 #include "geometry/sampling/unwrap.h"
 
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <vector>
 
 #include "frame/objects/image_holder.h"
+#include "frame/parallel.h"
 #include "frame/regions/roi_masks.h"
 #include "geometry/fits/circle_fit.h"
 #include "geometry/sampling/annulus_geometry.h"
@@ -12,6 +14,9 @@
 #include "platform/services/regions/angles.h"
 
 namespace {
+
+// Of a sample, in the bytes of ParallelRows.
+constexpr size_t kCostOfSample = 64;
 
 // A smaller opening is lost in the single precision of the points that are fitted.
 constexpr double kClosingDegrees = 1e-3;
@@ -38,17 +43,26 @@ void UnwrapAnnulusPixels(Plane<const T> image, Plane<T> strip, const AnnulusUnwr
                          uint32_t interpolation, const UnwrapOptions& options) {
   T fill;
   std::memset(&fill, options.fill, sizeof fill);
-  auto [points, steps] = BuildUnwrapColumns(ring, strip.width);
-  std::vector<PointDouble> converted(options.calibration ? strip.width : 0);
-  const PointDouble* const sampled = options.calibration ? converted.data() : points.data();
-  const auto pointAt = [sampled](int x) { return sampled[x]; };
-  for (int y = 0; y < strip.height; ++y) {
-    for (size_t x = 0; x < converted.size(); ++x) {
-      converted[x] = CorrectedToPixel(points[x], *options.calibration, options.valid);
+  // A ray is walked from its start, so the columns are shared out, not the rows.
+  const UnwrapColumns columns = BuildUnwrapColumns(ring, strip.width);
+  std::atomic<bool> valid = true;
+  ParallelRows(strip.width, strip.height * kCostOfSample, [&](int begin, int end) {
+    std::vector<PointDouble> points(columns.points.begin() + begin, columns.points.begin() + end);
+    const std::span steps = std::span(columns.steps).subspan(begin, end - begin);
+    std::vector<PointDouble> converted(options.calibration ? points.size() : 0);
+    const PointDouble* const sampled = options.calibration ? converted.data() : points.data();
+    const auto pointAt = [sampled](int x) { return sampled[x]; };
+    bool partIsValid = true;
+    for (int y = 0; y < strip.height; ++y) {
+      for (size_t x = 0; x < converted.size(); ++x)
+        converted[x] = CorrectedToPixel(points[x], *options.calibration, &partIsValid);
+      SamplePointsOrFill<double>(image, interpolation, pointAt, 0, end - begin,
+                                 strip.row(y) + begin, fill);
+      for (size_t x = 0; x < points.size(); ++x) points[x] = points[x] + steps[x];
     }
-    SamplePointsOrFill<double>(image, interpolation, pointAt, 0, strip.width, strip.row(y), fill);
-    for (int x = 0; x < strip.width; ++x) points[x] = points[x] + steps[x];
-  }
+    if (!partIsValid) valid = false;
+  });
+  if (options.valid && !valid) *options.valid = false;
 }
 
 // Where a pixel of the ring, given from its centre, lies in the strip.
@@ -75,12 +89,14 @@ void RewrapAnnulusPixels(Plane<const T> strip, Plane<T> out, const GRImage_struc
   const auto onRing = PixelsOf<PixelU8>(mask);
   const PointDouble corner =
       PointDouble{double(mask->xOffset), double(mask->yOffset)} - ring.centre;
-  for (int y = 0; y < out.height; ++y) {
-    for (int x = 0; x < out.width; ++x) {
-      if (!onRing(x, y)) continue;
-      out(x, y) = sampler.Sample(StripPosition(ring, float(corner.x + x), float(corner.y + y)));
+  ParallelRows(out.height, out.width * kCostOfSample, [&](int begin, int end) {
+    for (int y = begin; y < end; ++y) {
+      for (int x = 0; x < out.width; ++x) {
+        if (!onRing(x, y)) continue;
+        out(x, y) = sampler.Sample(StripPosition(ring, float(corner.x + x), float(corner.y + y)));
+      }
     }
-  }
+  });
 }
 
 // Asks for less and less until the fit is good enough; the last round asks for nothing.

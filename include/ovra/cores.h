@@ -1,4 +1,10 @@
-/* How many processor cores the library uses. No result depends on it. */
+/* How many processor cores the library uses. No result depends on it.
+ *
+ * A call on a large image spreads its work over the cores by itself. Some must go from one pixel to
+ * the next and stay on one core: ovraDanielssonDistance, ovraWatershedTransform, and the tracing of
+ * curves, which is most of the work of ovraExtractCurves, the ovraDetect functions of
+ * ovra/shape_detection.h and the searches of ovra/feature_match.h. Run several of these at a time,
+ * each on a thread and an image of its own, and the other cores serve them. */
 #pragma once
 
 #include "ovra/types.h"

@@ -12,7 +12,7 @@ class ParticleEncodingExtraInfo final : public CZRComObject<IImageExtraInfo> {
   static constexpr GUID kClassId = MakeGuid("4AFD83ED-B0FE-4E14-B2E4-30D2315CE4D5");
 
   ParticleEncodingExtraInfo() = default;
-  explicit ParticleEncodingExtraInfo(ParticleEncoding&& found) : encoding(std::move(found)) {}
+  explicit ParticleEncodingExtraInfo(FoundParticles&& found) : particles(std::move(found)) {}
 
   HRESULT GetTraits(uint16_t* word) override { return *word = kTraitSet, S_OK; }
   HRESULT GetTraits2(uint16_t* word) override { return *word = 0, S_OK; }
@@ -29,7 +29,7 @@ class ParticleEncodingExtraInfo final : public CZRComObject<IImageExtraInfo> {
   }
   HRESULT SetImage(GRImage_struct*) override { return S_OK; }
 
-  const std::optional<ParticleEncoding> encoding = {};
+  std::optional<FoundParticles> particles;
 };
 
 constexpr const GUID& kClassId = ParticleEncodingExtraInfo::kClassId;
@@ -38,29 +38,34 @@ constexpr const GUID& kClassId = ParticleEncodingExtraInfo::kClassId;
 
 const ParticleEncoding& GetParticleEncoding(GRImage_struct* image, bool eightConnected) {
   InvalidateParticleEncoding(image);  // so that its memory serves again
-  return KeepParticleEncoding(image, ParticleEncoding(image, {eightConnected}));
+  KeepParticles(image, ParticleEncoding(image, {eightConnected}));
+  return KeptParticleEncoding(image);
 }
 
 const ParticleEncoding& KeptParticleEncoding(GRImage_struct* image) {
-  const auto* kept = static_cast<ParticleEncodingExtraInfo*>(FindExtraInfo(image, kClassId));
-  ThrowUnless(kept && kept->encoding, kParticlesNotCounted);
-  return *kept->encoding;
+  auto* const kept = static_cast<ParticleEncodingExtraInfo*>(FindExtraInfo(image, kClassId));
+  ThrowUnless(kept && kept->particles, kParticlesNotCounted);
+  if (const auto* found = std::get_if<LabelledParticles>(&*kept->particles)) {
+    kept->particles =
+        ParticleEncoding(found->width, found->height, found->runs, found->eightConnected);
+  }
+  return std::get<ParticleEncoding>(*kept->particles);
 }
 
 // A write lock under which only objects were attached drops nothing.
-const ParticleEncoding& KeepParticleEncoding(GRImage_struct* image, ParticleEncoding encoding) {
-  const auto kept = NewComObject<ParticleEncodingExtraInfo>(std::move(encoding));
+const FoundParticles& KeepParticles(GRImage_struct* image, FoundParticles particles) {
+  const auto kept = NewComObject<ParticleEncodingExtraInfo>(std::move(particles));
   ThrowIfError(SetExtraInfo(image, kClassId, kept.get()));
-  return *kept->encoding;
+  return *kept->particles;
 }
 
-void TransferParticleEncoding(GRImage_struct* source, GRImage_struct* destination,
-                              ParticleEncoding encoding) {
+const FoundParticles& TransferParticles(GRImage_struct* source, GRImage_struct* destination,
+                                        FoundParticles particles) {
   if (source != destination) {
     InvalidateParticleEncoding(source);
   }
   ThrowIfError(SuspendDisposeOnImageWrite(destination, kClassId));
-  KeepParticleEncoding(destination, std::move(encoding));
+  return KeepParticles(destination, std::move(particles));
 }
 
 void InvalidateParticleEncoding(GRImage_struct* image) {

@@ -106,12 +106,9 @@ ParticleEncoding::ParticleEncoding(const GRImage_struct* image,
   if (options.fillHoles) FillHoles();
 }
 
-ParticleEncoding::ParticleEncoding(const GRImage_struct* image, const LabelledRuns& labelled,
+ParticleEncoding::ParticleEncoding(int width, int height, const LabelledRuns& labelled,
                                    bool eightConnected)
-    : particles_(labelled),
-      width_(image->width),
-      height_(image->height),
-      eightConnected_(eightConnected) {}
+    : particles_(labelled), width_(width), height_(height), eightConnected_(eightConnected) {}
 
 void ParticleEncoding::KeepOnly(std::span<const uint8_t> flags) {
   particles_.Rewrite([&](int32_t particle, std::span<PixelRun> runs) {

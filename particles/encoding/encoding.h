@@ -22,8 +22,8 @@ struct ParticleEncodingOptions {
 class ParticleEncoding {
  public:
   ParticleEncoding(const GRImage_struct* image, const ParticleEncodingOptions& options);
-  // Of an image that has been labelled already.
-  ParticleEncoding(const GRImage_struct* image, const LabelledRuns& labelled, bool eightConnected);
+  // Of an image of this size that has been labelled already.
+  ParticleEncoding(int width, int height, const LabelledRuns& labelled, bool eightConnected);
 
   const ParticleRuns& particles() const { return particles_; }
   int32_t count() const { return particles_.count(); }

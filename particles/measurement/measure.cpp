@@ -44,7 +44,14 @@ void MeasureParticles(const ParticleEncoding& encoding, const ImageCalibrationVi
 }
 
 Status CountParticlesImpl(GRImage_struct* image, bool eightConnected, int32_t* count) {
-  return StatusOf([&] { SetIfGiven(count, GetParticleEncoding(image, eightConnected).count()); });
+  return StatusOf([&] {
+    InvalidateParticleEncoding(image);  // so that its memory serves again
+    LabelledParticles labelled{image->width, image->height, eightConnected,
+                               LabelledRuns(image, eightConnected)};
+    const int32_t found = labelled.runs.count();
+    KeepParticles(image, std::move(labelled));
+    SetIfGiven(count, found);
+  });
 }
 
 Status MeasureParticleImpl(GRImage_struct* image, int32_t particle, bool calibrated, uint32_t id,

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "platform/services/runtime/address_map.h"
+#include "platform/services/runtime/kept_blocks.h"
 
 namespace {
 
@@ -85,13 +86,21 @@ Status Register(void* object, Disposal disposal) {
 
 Status AllocateMemory(void** out, uint64_t bytes) {
   if (!out) return kNullPointer;
-  *out = bytes <= kLargestBlock ? std::malloc(std::max<uint64_t>(bytes, 1)) : nullptr;
+  *out = nullptr;
+  if (bytes > kLargestBlock) return kOutOfMemory;
+  bytes = RoundedForKeeping(std::max<uint64_t>(bytes, 1));
+  *out = TakeKeptBlock(bytes);
+  if (*out) return kSuccess;
+  do {
+    *out = std::malloc(bytes);
+  } while (!*out && FreeKeptBlocks());
   PreferHugePages(*out, bytes);
   return *out ? kSuccess : kOutOfMemory;
 }
 
 Status ReallocateMemory(void** block, uint64_t bytes) {
   if (!block) return kNullPointer;
+  if (!*block) return AllocateMemory(block, bytes);
   if (bytes > kLargestBlock) return kOutOfMemory;
   void* moved = std::realloc(*block, std::max<uint64_t>(bytes, 1));
   if (!moved) return kOutOfMemory;
@@ -103,7 +112,7 @@ Status ReallocateMemory(void** block, uint64_t bytes) {
 uint64_t BlockCapacity(void* block) { return malloc_usable_size(block); }
 
 Status DisposeMemory(void* block) {
-  std::free(block);
+  if (!KeepBlock(block)) std::free(block);
   return kSuccess;
 }
 

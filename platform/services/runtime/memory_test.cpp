@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
+#include <span>
 #include <thread>
 #include <vector>
 
@@ -52,6 +54,29 @@ TEST(MemoryThreads, EachProcedureRunsOnceAndOnlyForItsBlock) {
   }
   threads.clear();
   EXPECT_EQ(disposals, 8 * 1000);
+}
+
+// Large blocks are kept and handed on.
+TEST(MemoryThreads, ALargeBlockHasOneOwnerAndRoomForAllThatWasAskedFor) {
+  std::vector<std::jthread> threads(4);
+  for (size_t id = 0; id < threads.size(); ++id) {
+    threads[id] = std::jthread([id] {
+      for (size_t round = 0; round < 200; ++round) {
+        std::vector<std::span<size_t>> blocks;
+        for (size_t i = 1; i <= 4; ++i) {
+          const size_t count = 16000 * i + 1000 * ((round + id) % 9);
+          void* block;
+          ASSERT_EQ(AllocateMemory(&block, count * sizeof(size_t)), kSuccess);
+          blocks.emplace_back(static_cast<size_t*>(block), count);
+          std::ranges::fill(blocks.back(), id);
+        }
+        for (const std::span<size_t> block : blocks) {
+          EXPECT_EQ(std::ranges::count(block, id), std::ssize(block));
+          ASSERT_EQ(DisposeMemory(block.data()), kSuccess);
+        }
+      }
+    });
+  }
 }
 
 }  // namespace

@@ -1,0 +1,106 @@
+#include "platform/services/runtime/kept_blocks.h"
+
+#include <malloc.h>
+
+#include <array>
+#include <bit>
+#include <cstdlib>
+#include <mutex>
+#include <utility>
+
+#include "platform/services/runtime/address_map.h"
+
+namespace {
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+// A sanitizer would miss late uses of a block that lives on.
+constexpr bool kKeepsBlocks = false;
+#else
+constexpr bool kKeepsBlocks = true;
+#endif
+
+// malloc holds on to smaller blocks by itself.
+constexpr size_t kSmallest = size_t{128} << 10, kTooLarge = size_t{32} << 20;
+constexpr size_t kMostBytes = size_t{128} << 20;
+
+// Sizes come in eight steps from one power of two to the next.
+constexpr size_t kSteps = 8;
+constexpr size_t StepAt(size_t bytes) { return std::bit_floor(bytes) / kSteps; }
+// Of the largest size that is not above `bytes`.
+constexpr size_t SizeIndex(size_t bytes) {
+  return kSteps * std::countr_zero(std::bit_floor(bytes) / kSmallest) + bytes / StepAt(bytes) -
+         kSteps;
+}
+
+bool MayBeKept(size_t bytes) { return kKeepsBlocks && bytes >= kSmallest && bytes < kTooLarge; }
+
+class KeptBlocks {
+ public:
+  void* Take(size_t bytes) {
+    const std::lock_guard lock(mutex_);
+    Block*& first = sizes_[SizeIndex(bytes)].first;
+    if (!first) return nullptr;
+    bytes_ -= malloc_usable_size(first);
+    return std::exchange(first, first->next);
+  }
+
+  bool Keep(void* block, size_t capacity) {
+    const std::lock_guard lock(mutex_);
+    Size& size = sizes_[SizeIndex(capacity)];
+    // One that is freed twice must not serve two callers.
+    for (const Block* kept = size.first; kept; kept = kept->next) {
+      if (kept == block) return true;
+    }
+    // malloc learns from the first large blocks that are freed how much it should hold itself.
+    if (!std::exchange(size.isKnown, true)) return false;
+    // Sizes that nobody asks for any more must not fill the room for ever.
+    if (bytes_ + capacity > kMostBytes) FreeAllLocked();
+    bytes_ += capacity;
+    size.first = ::new (block) Block{size.first};
+    return true;
+  }
+
+  bool FreeAll() {
+    const std::lock_guard lock(mutex_);
+    return FreeAllLocked();
+  }
+
+ private:
+  struct Block {
+    Block* next;
+  };
+  struct Size {
+    Block* first = nullptr;
+    bool isKnown = false;
+  };
+
+  bool FreeAllLocked() {
+    for (Size& size : sizes_) {
+      while (size.first) std::free(std::exchange(size.first, size.first->next));
+    }
+    return std::exchange(bytes_, 0) > 0;
+  }
+
+  std::mutex mutex_;
+  std::array<Size, SizeIndex(kTooLarge)> sizes_;
+  size_t bytes_ = 0;
+};
+
+}  // namespace
+
+size_t RoundedForKeeping(size_t bytes) {
+  if (!MayBeKept(bytes)) return bytes;
+  const size_t step = StepAt(bytes);
+  return (bytes + step - 1) / step * step;
+}
+
+void* TakeKeptBlock(size_t bytes) {
+  return MayBeKept(bytes) ? Immortal<KeptBlocks>().Take(bytes) : nullptr;
+}
+
+bool KeepBlock(void* block) {
+  const size_t capacity = malloc_usable_size(block);
+  return MayBeKept(capacity) && Immortal<KeptBlocks>().Keep(block, capacity);
+}
+
+bool FreeKeptBlocks() { return Immortal<KeptBlocks>().FreeAll(); }

@@ -1,0 +1,51 @@
+// Calls whose work is shared out in ways of their own, so that a cut could show.
+#include "ovra.h"
+#include "testing/checks.h"
+#include "testing/outlines.h"
+#include "testing/part_scenes.h"
+
+namespace {
+
+using Call = std::function<int(GRImage_struct* result)>;
+
+// Large enough for each to use all cores.
+TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
+  const TestImage grey = WithBorder(PartImage(1300, 900, DiscGrid{36})), binary;
+  ASSERT_TRUE(ovraThreshold(binary, grey, 120, 255, true, 1));
+  const TestImage objects = WithBorder(binary);
+  const Annulus ring{{650, 450}, 100, 440, 10, 350};
+  const TestImage learnt = LearntPart(PartKind::kPlate),
+                  parts = PartScene(1200, 900, PartGrid({PartKind::kPlate}, 4, 3));
+  const auto drawMatches = [&](GRImage_struct* to) {
+    FeatureSearch search;
+    search.options.matchCount = 12;
+    std::vector<float> values;
+    for (const auto& match : search(parts, learnt)) {
+      const GeometricMatchResult_struct& found = match.pixel;
+      values.insert(values.end(), {found.position.x, found.position.y, found.angle, found.score});
+    }
+    return ovraArrayToImage(to, values.data(), int(values.size() * sizeof(float)), 1);
+  };
+  const std::pair<const char*, Call> calls[] = {
+      {"skeleton", [&](auto* to) { return ovraSkeleton(to, objects, OVRA_SKELETON_CONNECTED); }},
+      {"fences", [&](auto* to) { return ovraSkeleton(to, objects, OVRA_SKELETON_OF_BACKGROUND); }},
+      {"separation", [&](auto* to) { return ovraSeparation(to, objects, 2, nullptr); }},
+      {"segmentation", [&](auto* to) { return ovraSegmentation(to, objects); }},
+      {"hulls", [&](auto* to) { return ovraConvexHull(to, objects, 1); }},
+      {"Canny", [&](auto* to) { return ovraCannyEdgeFilter(to, grey, nullptr); }},
+      {"ring", [&](auto* to) { return ovraUnwrapImage(to, grey, &ring, 1, 1); }},
+      {"features", drawMatches}};
+  for (const auto& [name, call] : calls) {
+    const auto on = [&](uint32_t count) {
+      const ScopedCores cores(count);
+      TestImage result;
+      EXPECT_TRUE(call(result)) << name;
+      return result;
+    };
+    const TestImage expected = on(1);
+    EXPECT_GT(std::ranges::count_if(AllPixels<PixelU8>(expected), std::identity()), 0) << name;
+    for (const uint32_t count : {2, 3, 7}) EXPECT_TRUE(SamePixels(on(count), expected)) << name;
+  }
+}
+
+}  // namespace
