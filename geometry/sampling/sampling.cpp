@@ -20,7 +20,49 @@ KERNEL void SampleNearest(Plane<const T> image, SampleBounds<Real> bounds,
   for (int i = 0; i < count; ++i) out[i] = ConvertSample<Out>(image.first[offsets[i]]);
 }
 
-// Fetches two neighbours with one read, so the image must be two pixels wide.
+// Both fetch two neighbours with one read, so the image must be two pixels wide.
+//
+// Integers have no value that counts in spite of a weight of 0. So a position in the last column or
+// row belongs to the cell before it, and the pixels below one that lies on a row may be read.
+template <std::integral T, class Out, class Real>
+KERNEL void SampleBilinear(Plane<const T> image, SampleBounds<Real> bounds,
+                           const PointBatch<Real>& points, Out* out) {
+  constexpr int kBits = 8 * sizeof(T);
+  using Pair = std::conditional_t<kBits == 8, uint16_t, uint32_t>;
+  using WideCell = std::conditional_t<std::is_signed_v<T>, int64_t, uint64_t>;
+  using Cell = std::conditional_t<kBits == 8, uint32_t, WideCell>;  // signed if its pixels are
+  const int count = points.count, lastPair = image.width - 2;
+  const int lastRow = std::max(image.height - 2, 0);
+  const ptrdiff_t step = int(image.step);
+  alignas(64) ptrdiff_t offsets[kBatch];
+  alignas(64) Real fx[kBatch], fy[kBatch];
+  LANES for (int i = 0; i < count; ++i) {
+    const auto [x, y] = bounds.Nearest({points.x[i], points.y[i]});
+    const int column = int(x), row = int(y);
+    fx[i] = x - Real(column) + Real(column > lastPair);
+    fy[i] = y - Real(row) + Real(row > lastRow);
+    offsets[i] = std::min(row, lastRow) * step + std::min(column, lastPair);
+  }
+
+  alignas(64) Cell cells[kBatch];
+  const T* const upper = image.first;
+  const T* const lower = image.height > 1 ? upper + step : upper;
+#pragma GCC unroll 4
+  for (int i = 0; i < count; ++i) {
+    Pair above, below;
+    std::memcpy(&above, upper + offsets[i], sizeof above);
+    std::memcpy(&below, lower + offsets[i], sizeof below);
+    cells[i] = Cell(above | uint64_t{below} << 2 * kBits);
+  }
+
+  LANES for (int i = 0; i < count; ++i) {
+    const Cell all = cells[i];
+    const auto pixel = [all](int k) { return int(Cell(all << (3 - k) * kBits) >> 3 * kBits); };
+    const BilinearCell<int, Real> cell{pixel(0), pixel(1), pixel(2), pixel(3), fx[i], fy[i]};
+    out[i] = cell.template Blend<Out>();
+  }
+}
+
 template <class T, class Out, class Real>
 KERNEL void SampleBilinear(Plane<const T> image, SampleBounds<Real> bounds,
                            const PointBatch<Real>& points, Out* out) {

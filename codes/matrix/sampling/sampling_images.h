@@ -43,6 +43,8 @@ inline constexpr uint8_t kModuleOn = 1, kModuleDoubtful = 2;
 struct SymbolSamplingImages {
   explicit SymbolSamplingImages(const GRImage_struct* source)
       : work(source->type, 0, 0, /*border=*/1) {}
+  // For another thread: nothing is copied.
+  SymbolSamplingImages(const SymbolSamplingImages& other) : SymbolSamplingImages(other.work) {}
 
   AutoGRImage work;  // the symbol, upright
   LevelGrid levels;  // of `work`

@@ -302,6 +302,35 @@ TEST(DataMatrixReader, FindsNothingInAwkwardImagesWhateverTheOptions) {
   }
 }
 
+TEST(DataMatrixReaderThreads, AttemptsCountInTheSameOrderOnAnyNumberOfCores) {
+  // The search comes to the sides of the block first.
+  const TestImage image = DrawSymbol({1, 1, {1}}, {.moduleSize = 80,
+                                                   .degrees = 8,
+                                                   .rowHeight = 1.25,
+                                                   .width = 360,
+                                                   .height = 340,
+                                                   .offset = {0, -30}})
+                              .image;
+  PaintSymbol(image, Hello(), {.moduleSize = 5, .degrees = 20, .offset = {20, 110}});
+  DataMatrixReader reader;
+  const auto alone = (ScopedCores(1), reader.Read(image));
+  ASSERT_EQ(TextOf(alone), kHello);
+  ASSERT_GT(alone->iterations, 120u);
+  for (const uint32_t cores : {1, 2, 3, 4, 7, 8}) {
+    const ScopedCores scope(cores);
+    for (const uint32_t missing : {0, 1, 2, 5, 20, 60, 110}) {
+      SCOPED_TRACE(testing::Message() << cores << " cores, " << missing << " attempts missing");
+      reader.search.maxIterations = alone->iterations - missing;
+      const auto report = reader.Read(image);
+      EXPECT_EQ(TextOf(report), missing == 0 ? kHello : "(not found)");
+      EXPECT_EQ(report->iterations, reader.search.maxIterations);
+      if (report->found) {
+        EXPECT_TRUE(std::ranges::equal(report->corners, alone->corners));
+      }
+    }
+  }
+}
+
 TEST(DataMatrixReaderThreads, ReadSideBySide) {
   const TestImage model = DrawSymbol(Hello()).image;
   std::vector<std::jthread> threads;

@@ -1,20 +1,12 @@
-// From an edge on a scan line to a first side, and from that side to the other three.
+// From the edges on scan lines to first sides, which are tried on all cores.
+
+#include <deque>
+#include <mutex>
 
 #include "codes/matrix/datamatrix/second/stages.h"
-#include "geometry/lines/lines.h"
+#include "frame/parallel.h"
 
 namespace {
-
-// Columns over rows of a rectangular symbol of unknown size.
-constexpr float kLeastElongation = 2.16f, kGreatestElongation = 4;
-
-float Elongation(const DataMatrixReadState& state, float unknown) {
-  return state.IsSizeGiven() ? float(state.given.columns) / float(state.given.rows) : unknown;
-}
-// Whether a rectangle is known to stand on a short side.
-bool IsStanding(const DataMatrixReadState& state) {
-  return state.search.rotationMode == 2 || state.search.rotationMode == 4;
-}
 
 // A piece of a straight edge.
 struct SideCandidate {
@@ -79,215 +71,197 @@ class SideCandidateFinder {
   float reach_, length_;
 };
 
-// Edges are ranked from 1. A combination has none beyond `last`, and one beyond `tried`.
-struct RankWindow {
-  size_t tried, last;
-};
-
-// A side through an edge of each of two parallel searches.
-struct FoundSide {
-  LineFloat line;
-  size_t rank;  // the worse of the two
-  uint32_t strength;
-};
-
-class QuadrilateralSearch {
+// Lists the first sides in the order of the search: sweep after sweep of the scan lines, and edge
+// after edge on each of them.
+class FirstSides {
  public:
-  explicit QuadrilateralSearch(DataMatrixReadState& state)
+  explicit FirstSides(const DataMatrixReadState& state)
       : state_(state),
-        search_(MakeCodeEdgeSearch(state.image->type, OVRA_POLARITY_ALL, 1,
-                                   float(state.search.edgeThreshold / 2))) {
-    search_.interpolation = kBilinear;
-    search_.lineGap = 1;
+        lines_(PlanScanLines(state.image, state.roi, state.minSize)),
+        isBare_(lines_.starts.size()),
+        scan_(MakeCodeEdgeSearch(state.image->type, OVRA_POLARITY_ALL,
+                                 state.search.searchVectorWidth,
+                                 float(state.search.edgeThreshold))),
+        finder_(state, scan_.settings()) {
+    for (size_t line = 0; line < isBare_.size(); ++line) {
+      plan_.push_back({line, {0, 2}});
+      plan_.push_back({line, {2, 5}});
+    }
+    for (size_t line = 0; line < isBare_.size(); ++line) plan_.push_back({line, {5, 100}});
   }
 
-  // `inwards` is the unit vector across the side.
-  void LocateDataMatrixFromSide(const SideCandidate& side, PointFloat inwards, int32_t polarity,
-                                RankWindow ranks) {
-    ++state_.attempts;
-    if (!state_.MayGoOn()) return;
-    first_ = side.line, firstStrength_ = side.strength;
-    inwards_ = inwards, polarity_ = polarity, ranks_ = ranks;
-    search_.polarity = LeavingEdgePolarity(polarity);
-    search_.width = std::max(7, state_.minSize / 4) * (state_.square ? 1 : 2) | 1;
+  size_t sweeps() const { return sweeps_; }  // begun so far
+  bool AtEnd() const { return edge_ == scan_.sortedEdges.size() && sweeps_ == plan_.size(); }
 
-    const auto [nearest, farthest] = OppositeSideRange();
-    const PointFloat offset = std::trunc(nearest - 3) * inwards;
-    for (const FoundSide& opposite : FindSides({first_.start + offset, first_.end + offset},
-                                               inwards, std::trunc(farthest - nearest + 6), true)) {
-      if (state_.MayGoOn()) CloseQuadrilaterals(opposite);
-    }
+  // The sides at the next edge. None where a sweep begins.
+  std::vector<FirstSide> Next() {
+    if (edge_ < scan_.sortedEdges.size()) return SidesAt(edge_++);
+    const size_t line = plan_[sweeps_++].line;
+    if (line != scanned_) Scan(line);
+    edge_ = 0;
+    return {};
   }
 
  private:
-  std::pair<float, float> OppositeSideRange() const {
-    const auto least = float(state_.minSize), most = float(state_.maxSize);
-    if (state_.square || state_.search.rotationMode == 0) return {least, most};
-    const float elongation = Elongation(state_, kLeastElongation);
-    return IsStanding(state_) ? std::pair(least, most / elongation)
-                              : std::pair(least * elongation, most);
+  struct Sweep {
+    size_t line;
+    RankWindow ranks;
+  };
+
+  void Scan(size_t line) {
+    scanned_ = line;
+    candidates_.clear();
+    scan_.sortedEdges.clear();
+    if (isBare_[line]) return;
+    FindEdgesAlong(scan_, state_.image, lines_.starts[line], ScanLines::kDirection, lines_.length,
+                   state_.roi);
+    EdgeSearch::SortEdgesByStrengthFrom(scan_.edges, scan_.sortedEdges);
+    isBare_[line] = scan_.edges.empty();
   }
 
-  // How long the first side may be when the opposite one is this far from it.
-  std::pair<float, float> SideLengthRange(float depth) const {
-    const float given = state_.given.aspectRatio;
-    const float ratio = given != 0 ? given : state_.square ? 0.8f : 1;
-    float least = std::min(depth * ratio, depth / ratio);
-    float most = std::max(depth * ratio, depth / ratio);
-    const bool anyTurn = state_.search.rotationMode == 0;
-    if (!state_.square) {
-      const float small = Elongation(state_, kLeastElongation);
-      const float large = Elongation(state_, kGreatestElongation);
-      least = IsStanding(state_) ? least * small : least / large;
-      most = anyTurn || IsStanding(state_) ? most * large : most / small;
-    }
-    const auto limited = [&](float length) {
-      return anyTurn ? Limited(length, float(state_.minSize), float(state_.maxSize)) : length;
-    };
-    return {limited(least), limited(most)};
-  }
-
-  void RankEdges(PointFloat start, PointFloat direction, float length) {
-    FindEdgesAlong(search_, state_.image, start, direction, length, state_.roi);
-    OrderFoundEdges(search_, 0, float(state_.quietZoneWidth));
-    if (search_.sortedEdges.size() > ranks_.last) search_.sortedEdges.resize(ranks_.last);
-  }
-
-  // Searches from both ends of `starts`, for sides parallel or at right angles to the first.
-  std::vector<FoundSide> FindSides(const LineFloat& starts, PointFloat direction, float length,
-                                   bool parallel) {
-    RankEdges(starts.start, direction, length);
-    if (search_.sortedEdges.empty()) return {};
-    std::swap(firstEdges_, search_.sortedEdges);
-    RankEdges(starts.end, direction, length);
-
-    std::vector<FoundSide> sides;
-    for (size_t i = 0; i < firstEdges_.size(); ++i) {
-      for (size_t j = 0; j < search_.sortedEdges.size(); ++j) {
-        const EdgeRecord &a = firstEdges_[i], &b = search_.sortedEdges[j];
-        const double angle = std::abs(IntersectLines(first_, {a.point, b.point}).angle);
-        if (!state_.IsRightAngle(parallel ? 90 - std::min(angle, 180 - angle) : angle)) continue;
-        sides.push_back(
-            {{a.point, b.point}, std::max(i, j) + 1, std::min(WholeStrength(a), WholeStrength(b))});
+  std::vector<FirstSide> SidesAt(size_t edge) {
+    const EdgeRecord& seed = scan_.sortedEdges[edge];
+    if (edge == candidates_.size()) candidates_.push_back(finder_.FindSideCandidates(seed));
+    std::vector<FirstSide> sides;
+    for (const auto& [line, strength] : candidates_[edge]) {
+      const PointFloat down = UnitDirection(line.end, line.start);
+      const PointFloat onwards{down.y, -down.x};
+      for (const bool ahead : {true, false}) {
+        const int32_t polarity =
+            seed.rising == ahead ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
+        const int32_t wanted = state_.given.polarity;
+        if (wanted != OVRA_CODE_AUTO && wanted != polarity) continue;
+        sides.push_back({line, strength, ahead ? onwards : -onwards, polarity,
+                         plan_[sweeps_ - 1].ranks, listed_++});
       }
     }
     return sides;
   }
 
-  void CloseQuadrilaterals(const FoundSide& opposite) {
-    const float depth = SegmentLength(MidpointF32(first_.start, first_.end),
-                                      MidpointF32(opposite.line.start, opposite.line.end));
-    search_.width = std::max(Saturate<int>(depth / 4), state_.square ? 7 : 14) | 1;
-    const auto [least, most] = SideLengthRange(depth);
-    const auto andATenth = [](float length) {
-      return std::round(length) + std::trunc(std::round(length) / 10);
-    };
-    const float middle = std::trunc((least + most) / 2);
-    const float window =
-        std::max({andATenth(std::abs(most - least)), std::trunc(middle / 10), 10.f});
-
-    const PointFloat down = UnitDirection(first_.end, first_.start);
-    const PointFloat across = opposite.line.start - first_.start;
-    const PointFloat back = -(middle - std::trunc(window / 2)) * down;
-    for (const FoundSide& lower :
-         FindSides({first_.start + 0.25f * across, first_.start + 0.75f * across}, down,
-                   andATenth(std::max(least, most)), false)) {
-      for (const FoundSide& upper :
-           FindSides({lower.line.start + back, lower.line.end + back}, -down, window, false)) {
-        if (std::max({opposite.rank, lower.rank, upper.rank}) > ranks_.tried)
-          TryQuadrilateral(opposite, lower, upper);
-        if (!state_.MayGoOn()) return;
-      }
-    }
-  }
-
-  void TryQuadrilateral(const FoundSide& opposite, const FoundSide& lower, const FoundSide& upper) {
-    const LineFloat& left = inwards_.x > 0 ? first_ : opposite.line;
-    const LineFloat& right = inwards_.x > 0 ? opposite.line : first_;
-    const LineIntersection meetings[] = {
-        IntersectLines(left, upper.line), IntersectLines(right, upper.line),
-        IntersectLines(right, lower.line), IntersectLines(left, lower.line)};
-    SymbolCorners corners;
-    for (int i = 0; i < 4; ++i) {
-      if (!state_.IsRightAngle(meetings[i].angle) || !IsFinitePoint(meetings[i].point)) return;
-      corners[i] = meetings[i].point;
-    }
-    if (state_.IsOn(OVRA_DATA_MATRIX_REFINE_CORNERS)) {
-      corners = RefineSymbolCorners(state_, corners, polarity_, state_.search.edgeThreshold / 4)
-                    .value_or(corners);
-    }
-    SampleAndDecodeDataMatrix(state_, corners, polarity_, firstStrength_);
-    if (!state_.found) return;
-    state_.result.minEdgeStrength =
-        std::min({firstStrength_, opposite.strength, lower.strength, upper.strength});
-  }
-
-  DataMatrixReadState& state_;
-  EdgeSearch search_;
-  std::vector<EdgeRecord> firstEdges_;
-  LineFloat first_{};
-  uint32_t firstStrength_ = 0;
-  PointFloat inwards_{};
-  int32_t polarity_ = 0;
-  RankWindow ranks_{};
+  const DataMatrixReadState& state_;
+  const ScanLines lines_;
+  std::vector<bool> isBare_;  // the lines on which a scan found no edge
+  std::vector<Sweep> plan_;
+  EdgeSearch scan_;
+  SideCandidateFinder finder_;
+  size_t scanned_ = kHighest<size_t>;                   // the line of `scan_`
+  std::vector<std::vector<SideCandidate>> candidates_;  // at its edges, as far as needed
+  size_t sweeps_ = 0, edge_ = 0, listed_ = 0;
 };
 
+// Tries first sides on all cores, with the outcome of trying one after the other: the first that
+// leads to a symbol counts, and so do the attempts up to there.
 class ScanSearch {
  public:
-  explicit ScanSearch(DataMatrixReadState& state)
-      : state_(state),
-        scan_(MakeCodeEdgeSearch(state.image->type, OVRA_POLARITY_ALL,
-                                 state.search.searchVectorWidth,
-                                 float(state.search.edgeThreshold))),
-        sides_(state, scan_.settings()),
-        quadrilaterals_(state) {}
+  explicit ScanSearch(DataMatrixReadState& state) : state_(state), sides_(state) {}
 
-  // Sweeps each line once for each window.
-  void Pass(const ScanLines& lines, std::initializer_list<RankWindow> windows) {
-    for (const PointFloat start : lines.starts) {
-      if (!state_.MayGoOn()) return;
-      FindEdgesAlong(scan_, state_.image, start, ScanLines::kDirection, lines.length, state_.roi);
-      EdgeSearch::SortEdgesByStrengthFrom(scan_.edges, scan_.sortedEdges);
-      candidates_.clear();
-      for (const RankWindow ranks : windows) {
-        if (state_.MayGoOn()) Sweep(ranks);
-      }
+  void Run() {
+    // Half of all clean symbols are found by then, before other cores could help.
+    constexpr size_t kTriedAlone = 8;
+    TrySides(kTriedAlone);
+    if (MayGoOn()) {
+      ThrowIfError(ParallelFor(GetNumCores(), WorkClass::kGeneral,
+                               [&](size_t, size_t) { TrySides(kHighest<size_t>); }));
     }
+    Conclude();
   }
 
  private:
-  void Sweep(RankWindow ranks) {
-    ++state_.attempts;
-    for (size_t i = 0; i < scan_.sortedEdges.size() && state_.MayGoOn(); ++i) {
-      const EdgeRecord& seed = scan_.sortedEdges[i];
-      if (i == candidates_.size()) candidates_.push_back(sides_.FindSideCandidates(seed));
-      for (const SideCandidate& side : candidates_[i]) TryBothWays(side, seed.rising, ranks);
+  struct Trial {
+    FirstSide side;
+    size_t sweeps;                // begun before it
+    uint32_t attemptsBefore = 0;  // no more than there truly are
+    uint32_t attempts = 0;        // its own: at least 1, once it has ended
+    Status status = kSuccess;
+    std::optional<DataMatrixAttempt> result{};
+  };
+
+  // Each thread has a state of its own.
+  void TrySides(size_t most) {
+    DataMatrixReadState state(state_);
+    std::unique_lock lock(mutex_);
+    for (size_t i = 0; i < most; ++i) {
+      Trial* const trial = Begin();
+      if (!trial) return;
+      lock.unlock();
+      state.attempts = trial->attemptsBefore;
+      trial->status = StatusOf([&] { LocateDataMatrixFromSide(state, trial->side, last_); });
+      if (state.found) trial->result = std::move(state.result);
+      lock.lock();
+      End(*trial, state.attempts - trial->attemptsBefore);
     }
   }
 
-  void TryBothWays(const SideCandidate& side, bool rising, RankWindow ranks) {
-    const PointFloat down = UnitDirection(side.line.end, side.line.start);
-    const PointFloat onwards{down.y, -down.x};
-    for (const bool ahead : {true, false}) {
-      const int32_t polarity = rising == ahead ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
-      const int32_t wanted = state_.given.polarity;
-      if (!state_.MayGoOn() || (wanted != OVRA_CODE_AUTO && wanted != polarity)) continue;
-      quadrilaterals_.LocateDataMatrixFromSide(side, ahead ? onwards : -onwards, polarity, ranks);
+  // The attempts that are known to go before the next trial.
+  uint64_t CountedAttempts() const { return state_.attempts + sides_.sweeps() + counted_; }
+  bool MayGoOn() const {
+    return last_ == kHighest<size_t> && CountedAttempts() < state_.search.maxIterations &&
+           (begun_ < trials_.size() || !sides_.AtEnd());
+  }
+
+  Trial* Begin() {
+    while (MayGoOn()) {
+      if (begun_ < trials_.size()) {
+        Trial& trial = trials_[begun_++];
+        trial.attemptsBefore = uint32_t(CountedAttempts());
+        ++counted_;
+        return &trial;
+      }
+      for (const FirstSide& side : sides_.Next()) trials_.push_back({side, sides_.sweeps()});
     }
+    return nullptr;
+  }
+
+  void End(Trial& trial, uint32_t attempts) {
+    trial.attempts = attempts;
+    counted_ += attempts - 1;
+    if (EndsSearch(trial, trial.attemptsBefore)) last_ = std::min(last_.load(), trial.side.number);
+    for (; begun_ > 0 && trials_[0].attempts > 0 && !EndsSearch(trials_[0], SettledAttempts());
+         --begun_) {
+      settled_ += trials_[0].attempts;
+      trials_.pop_front();
+    }
+  }
+
+  bool EndsSearch(const Trial& trial, uint64_t attemptsBefore) const {
+    return trial.result || trial.status != kSuccess ||
+           attemptsBefore + trial.attempts >= state_.search.maxIterations;
+  }
+  // The attempts that truly go before the first of `trials_`.
+  uint64_t SettledAttempts() const { return state_.attempts + trials_[0].sweeps + settled_; }
+
+  void Conclude() {
+    const uint64_t most = state_.search.maxIterations;
+    if (trials_.empty() || SettledAttempts() >= most) {
+      state_.attempts = uint32_t(std::min(CountedAttempts(), most));
+      return;
+    }
+    Trial& trial = trials_[0];
+    state_.attempts = uint32_t(SettledAttempts());
+    const bool countedRight = state_.attempts == trial.attemptsBefore;
+    if (!countedRight && state_.attempts + uint64_t{trial.attempts} >= most) {
+      // It may have gone on for too long.
+      return LocateDataMatrixFromSide(state_, trial.side, last_);
+    }
+    ThrowIfError(trial.status);
+    state_.attempts += trial.attempts;
+    state_.found = trial.result.has_value();
+    if (state_.found) state_.result = std::move(*trial.result);
   }
 
   DataMatrixReadState& state_;
-  EdgeSearch scan_;
-  SideCandidateFinder sides_;
-  QuadrilateralSearch quadrilaterals_;
-  std::vector<std::vector<SideCandidate>> candidates_;  // of this line's edges, as far as needed
+  std::atomic<size_t> last_ = kHighest<size_t>;  // the side after which none counts
+
+  std::mutex mutex_;  // for all that follows
+  FirstSides sides_;
+  std::deque<Trial> trials_;  // from the first that may end the search
+  size_t begun_ = 0;          // of these
+  uint64_t counted_ = 0;      // attempts of all trials begun, as far as they are known
+  uint64_t settled_ = 0;      // attempts of the trials that are gone
 };
 
 }  // namespace
 
 void LocateByScanLines(DataMatrixReadState& state) {
-  const ScanLines lines = PlanScanLines(state.image, state.roi, state.minSize);
-  ScanSearch search(state);
-  search.Pass(lines, {{0, 2}, {2, 5}});
-  search.Pass(lines, {{5, 100}});
+  if (state.MayGoOn()) ScanSearch(state).Run();
 }

@@ -3,6 +3,7 @@
 // ratio of a region that is the symbol. Failures are thrown.
 #pragma once
 
+#include <atomic>
 #include <optional>
 
 #include "codes/matrix/datamatrix/second/read_state.h"
@@ -27,6 +28,24 @@ std::optional<SymbolCorners> RefineSymbolCorners(const DataMatrixReadState& stat
                                                  const SymbolCorners& corners, int32_t polarity,
                                                  uint32_t minThreshold);
 
+// Edges are ranked from 1. A combination has none beyond `last`, and one beyond `tried`.
+struct RankWindow {
+  size_t tried, last;
+};
+// A straight edge that may be a side of a symbol.
+struct FirstSide {
+  LineFloat line;  // from its lower end upwards
+  uint32_t strength;
+  PointFloat inwards;  // the unit vector across the side
+  int32_t polarity;
+  RankWindow ranks;  // of the edges on the other sides
+  size_t number;     // in the order of the search
+};
+// Looks for the other three sides, and tries the quadrilaterals. Another thread may lower `last`: a
+// side of a higher number is then given up.
+void LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side,
+                              const std::atomic<size_t>& last);
+
 // Both try quadrilaterals until one is read or the attempts are used up.
 void LocateByScanLines(DataMatrixReadState& state);
 void LocateByFinderLines(DataMatrixReadState& state);
@@ -42,6 +61,15 @@ void ReadDataMatrix2Impl(DataMatrixReadState& state, const DataMatrixRequest& re
 // The polarity of the edges that a search meets where it leaves a symbol.
 inline uint32_t LeavingEdgePolarity(int32_t symbolPolarity) {
   return symbolPolarity == OVRA_CODE_LIGHT_ON_DARK ? OVRA_POLARITY_FALLING : OVRA_POLARITY_RISING;
+}
+// Columns over rows of a rectangular symbol of unknown size.
+inline constexpr float kLeastElongation = 2.16f, kGreatestElongation = 4;
+inline float Elongation(const DataMatrixReadState& state, float unknown) {
+  return state.IsSizeGiven() ? float(state.given.columns) / float(state.given.rows) : unknown;
+}
+// Whether a rectangle is known to stand on a short side.
+inline bool IsStanding(const DataMatrixReadState& state) {
+  return state.search.rotationMode == 2 || state.search.rotationMode == 4;
 }
 inline uint32_t WholeStrength(const EdgeRecord& edge) { return Saturate<uint32_t>(edge.strength); }
 inline bool IsWellInside(PointFloat p, const GRImage_struct* image) {
