@@ -46,7 +46,7 @@ class DisplaySearch {
       height = std::max(height, rows.back().bottom - rows.back().top);
     }
     // A mark behind the digits may reach the upper line alone; elsewhere it shifts the pairs.
-    ThrowUnless(upper.size() == lower.size() || StandOver(upper, lower), kLcdSegmentsNotFound);
+    ThrowUnless(StandOver(upper, lower), kLcdSegmentsNotFound);
     if (first) rows.insert(rows.begin(), rows.front());
 
     const int32_t margin = height / 4;

@@ -36,9 +36,21 @@ std::optional<Line> LeastSquaresLine(std::span<const PointDouble> points) {
   return Line{centroid, normal / PointLength(normal)};
 }
 
+// Coordinates apart, as vector code reads them.
+struct Columns {
+  std::vector<double> x, y;
+
+  explicit Columns(std::span<const PointDouble> points) : x(points.size()), y(points.size()) {
+    std::ranges::transform(points, x.begin(), &PointDouble::x);
+    std::ranges::transform(points, y.begin(), &PointDouble::y);
+  }
+  size_t size() const { return x.size(); }
+  PointDouble operator[](size_t i) const { return {x[i], y[i]}; }
+};
+
 // Keeps `line` as it is when the two points drawn are too close to give a direction.
-void DrawLine(std::span<const PointDouble> points, WichmannHillState& random,
-              std::optional<Line>& line) {
+KERNEL_INLINE void DrawLine(const Columns& points, WichmannHillState& random,
+                            std::optional<Line>& line) {
   constexpr int kMostDraws = 10000;
   constexpr double kLeastStep = 1e6 * DBL_EPSILON;
   size_t i = 0, j = 0;
@@ -51,33 +63,22 @@ void DrawLine(std::span<const PointDouble> points, WichmannHillState& random,
     line = Line{points[i], QuarterTurn(step) / PointLength(step)};
 }
 
-// Coordinates apart, as vector code reads them.
-struct Columns {
-  std::vector<double> x, y;
-
-  explicit Columns(std::span<const PointDouble> points) : x(points.size()), y(points.size()) {
-    std::ranges::transform(points, x.begin(), &PointDouble::x);
-    std::ranges::transform(points, y.begin(), &PointDouble::y);
-  }
-};
-
-KERNEL size_t CountLineInliers(const Line& line, const Columns& points, size_t begin, size_t end,
-                               double radius) {
-  const PointDouble origin = line.point, normal = line.unitNormal;
+KERNEL_INLINE size_t CountLineInliers(const Line& line, const Columns& points, size_t begin,
+                                      size_t end, double radius) {
   const double *x = points.x.data(), *y = points.y.data();
   size_t count = 0;
-  for (size_t i = begin; i < end; ++i)
-    count += std::abs(normal.x * (x[i] - origin.x) + normal.y * (y[i] - origin.y)) < radius;
+  for (size_t i = begin; i < end; ++i) count += line.Distance({x[i], y[i]}) < radius;
   return count;
 }
 
-// Leaves in `set` the inliers of the first random line that has 51 % of the points, or else of the
-// best one. A line meets all points only if it does well in a window of them. False when no line
-// has an inlier.
-bool KeepConsensus(PointSet& set, double radius) {
-  WichmannHillState random = set.Shuffle();
-  const std::span<const PointDouble> points = set.points;
-  const Columns columns(points);
+struct Consensus {
+  std::optional<Line> line;  // nothing when no line has an inlier
+  size_t start = 0;          // of the last window, if the line has 51 % of the points; else 0
+};
+
+// The first random line that has 51 % of the points, or else the best one. A line meets all points
+// only if it does well in a window of them.
+KERNEL Consensus FindConsensus(const Columns& points, WichmannHillState random, double radius) {
   const size_t count = points.size();
   const size_t target = count * 51 / 100, window = count * 30 / 100, promising = count * 12 / 100;
   // 10 % of the pairs, up to 212 points; as many trials miss no line of a tenth of any number.
@@ -89,16 +90,23 @@ bool KeepConsensus(PointSet& set, double radius) {
     DrawLine(points, random, line);
     first = std::max(DrawPosition(random, count), window) - window;
     if (!line) continue;
-    size_t inliers = CountLineInliers(*line, columns, first, first + window, radius);
+    size_t inliers = CountLineInliers(*line, points, first, first + window, radius);
     if (inliers >= promising) {
-      inliers += CountLineInliers(*line, columns, first + window, count, radius) +
-                 CountLineInliers(*line, columns, 0, first, radius);
+      inliers += CountLineInliers(*line, points, first + window, count, radius) +
+                 CountLineInliers(*line, points, 0, first, radius);
     }
     if (inliers > bestCount) best = line, bestCount = inliers;
   }
-  if (!best) return false;
-  if (bestCount >= target) set.StartAt(first);  // the order decides between equally bad points
-  set.KeepIf([&](PointDouble p) { return best->Distance(p) < radius; });
+  return {best, bestCount >= target ? first : 0};
+}
+
+// Leaves in `set` the inliers of that line. False when there is none.
+bool KeepConsensus(PointSet& set, double radius) {
+  const WichmannHillState random = set.Shuffle();
+  const auto [line, start] = FindConsensus(Columns(set.points), random, radius);
+  if (!line) return false;
+  set.StartAt(start);  // the order decides between equally bad points
+  set.KeepIf([&](PointDouble p) { return line->Distance(p) < radius; });
   return true;
 }
 
