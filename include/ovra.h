@@ -2,7 +2,8 @@
  *
  * Every function may be called from any thread: a call locks its images, shared for reading and
  * alone for writing. A function that fails returns 0 or NULL, and ovraGetLastError tells why.
- * Whatever a function hands out is released with ovraDispose. */
+ * Whatever a function hands out is released with ovraDispose. Where options may be NULL, the header
+ * says what that stands for; otherwise fill them in. */
 #pragma once
 
 #include "ovra/acquisition.h"

@@ -18,8 +18,9 @@ OVRA_BEGIN
  *
  * `quality`, if given, is 1000 where the dots fit exactly, not where they are a grid. Four always
  * fit: a photographed chessboard gets 1000, and its equal squares then measure 4 to 4,800. Give the
- * corners of a chessboard to ovraLearnCalibrationPoints. A lens hardly lowers it either: 999.9
- * where distances are up to 1.7 mm off in 128. The error map shows that, with a mean of 0.45 mm. */
+ * corners of a chessboard, which ovraCornerDetection finds in no order and some twice, to
+ * ovraLearnCalibrationPoints. A lens hardly lowers it either: 999.9 where distances are up to 1.7
+ * mm off in 128. The error map shows that, with a mean of 0.45 mm. */
 OVRA_API int ovraLearnCalibrationGrid(GRImage_struct* image, const ROI_struct* roi,
                                       const CalibrationLearnOptions* options,
                                       const CalibrationGrid* grid, const CoordinateSystem* system,

@@ -50,8 +50,9 @@ typedef struct ClampMaxReport {
 /* The region is one rotated rectangle, and is first carried from the reference system into the
  * measurement system; NULL is a system of zeros. An object that is thinner than 5 pixels anywhere
  * between two jaws is not measured. The angle is that of the hull, which is made of whole pixels
- * unless the curves are subpixel ones: on long straight sides the distance can be a pixel off. The
- * image is written only for its overlay. Release the report with ovraDispose.
+ * unless the curves are subpixel ones: on long straight sides the distance can be a pixel or two
+ * off, and the angle 3 degrees, where subpixel curves leave 0.2. The image is written only for its
+ * overlay. Release the report with ovraDispose.
  * NULL curve options are {0, 75, 0, 10, 10, 10, 5, 0, 0}. Their seeds, 10 pixels apart, suit
  * rectangles of 15 rows and more: of clean bars they miss one in 9 in 12 rows, and one in 4 in 8.
  * With a `rowStep` and `columnStep` of 5 it is one in 20 or fewer. */
@@ -61,9 +62,11 @@ OVRA_API ClampMaxReport* ovraClampMax2(GRImage_struct* image, const ROI_struct* 
                                        const CurveOptions* curveOptions,
                                        const MaxClampSettings* settings,
                                        const ClampOverlaySettings* overlay);
-/* The same, but more exact where the jaws lie on straight edges that are parallel to a degree:
- * lines are fitted to these. The points are then where the lines begin, and the distance is that of
- * their middles. */
+/* The same, but more exact where the jaws lie on straight edges that are parallel to a degree and
+ * fill half of the rectangle's height or more: lines are fitted to these. So let the rectangle be
+ * lower than the edges: bars 40 pixels high are then 0.02 off in their length, 0.08 in a rectangle
+ * of 80 rows, and up to 1.8, as by the first function, in one of 100. The points are where the
+ * lines begin, and the distance is that of their middles. The angle stays that of the hull. */
 OVRA_API ClampMaxReport* ovraClampMax3(GRImage_struct* image, const ROI_struct* roi,
                                        const CoordinateSystem* reference,
                                        const CoordinateSystem* measurement,

@@ -17,7 +17,7 @@ typedef struct ClassificationSessionHandle ClassificationSessionHandle;
 
 typedef enum ClassificationSessionType_enum {
   OVRA_CLASSIFIER_CUSTOM = 0,   /* the caller's own feature vectors */
-  OVRA_CLASSIFIER_PARTICLE = 1, /* the shape of the largest particle */
+  OVRA_CLASSIFIER_PARTICLE = 1, /* the shape of the largest particle; set its threshold first */
   OVRA_CLASSIFIER_COLOR = 2,
   OVRA_CLASSIFIER_TEXTURE_DEFECT = 3
 } ClassificationSessionType_enum;

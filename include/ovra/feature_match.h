@@ -12,7 +12,8 @@
  *   A part that looks the same in several turns may be reported in any of them. One that differs
  *   from its own half turn by less than 10 percent of its edge may be reported half a turn off, at
  *   a score of 1000: 50 of 200 were. With OVRA_GEOMETRIC_OCCLUSION and a `maximumOcclusion` of 3
- *   only one was, but 45 were not found.
+ *   only one was, but 45 were not found. A round part whose turn shows in a notch alone is mostly
+ *   some degrees off, and up to 25; ovra/geometric_match.h tells how to find its angle.
  *
  * Every curve of the template counts: mask out pieces of neighbours, or they are missed in the
  * image as occlusion, of which 10 percent pass while that mode is off.

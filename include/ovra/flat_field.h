@@ -8,6 +8,7 @@
 
 OVRA_BEGIN
 
+/* Never NULL; {1, 0, 0} suits most. */
 typedef struct FlatFieldCorrectionOptions {
   float scale; /* of the result; 0 or less stands for 1 */
   /* Non-zero: the column means of flat field and dark image serve every row, as for a line-scan
@@ -33,6 +34,7 @@ OVRA_API int ovraFlatFieldCorrection(const GRImage_struct* source, GRImage_struc
                                      const ROI_struct* roi,
                                      const FlatFieldCorrectionOptions* options);
 
+/* Never NULL; {0, 0, 2} takes every pixel. */
 typedef struct FlatFieldModelParameters_struct {
   /* Only about so many columns and rows are sampled, the last ones among them. Rows outside 2 to
    * the height mean all rows; columns outside 2 to the width mean all pixels. */
@@ -46,10 +48,10 @@ typedef enum FlatFieldRejectionMethod_enum {
   OVRA_REJECT_MEAN_AND_DEVIATION = 2     /* those of its method 0 */
 } FlatFieldRejectionMethod_enum;
 
-/* Keeps dark objects, such as print, out of the fit. {1, 1, 2, 32, 32, 0.2} is a good start.
- * Methods 1 and 2 need light that changes much less within a window than the objects stand out,
- * or its troughs are rejected too. Method 1 keeps objects of less than half the others' contrast.
- */
+/* Keeps dark objects, such as print, out of the fit. {1, 1, 2, 32, 32, 0.2} is a good start, and
+ * {0} rejects nothing; never NULL. Methods 1 and 2 need light that changes much less within a
+ * window than the objects stand out, or its troughs are rejected too. Method 1 keeps objects of
+ * less than half the others' contrast. */
 typedef struct FlatFieldRejectionOptions_struct {
   int32_t enabled;
   int32_t method;           /* FlatFieldRejectionMethod_enum */

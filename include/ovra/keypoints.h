@@ -6,7 +6,8 @@
  *   pairs = ovraFeatureMatching(setOfTheObject, set, 100, 3);
  *
  * Images are U8, I16 or U16. Descriptors have no scale: the object must appear at about the same
- * size in both pictures. Each report goes to ovraDispose, with all that it points to. */
+ * size in both pictures (a box was found at 0.8 to 1.4 times its size), so describe it at several
+ * sizes if you do not know its own. Each report goes to ovraDispose, with all that it points to. */
 #pragma once
 
 #include "ovra/regions.h"

@@ -1,9 +1,11 @@
 /* Following objects through a film of U8, I16, U16, RGB32 or HSL32 frames of one size and type.
  *
  * An object is known by the histogram of its grey values, or of its hues and saturations, so it
- * must differ from its surroundings in those. From frame to frame it may move by about half its
- * size. Mean shift follows its centre with a window of fixed size; extended mean shift also follows
- * its length, breadth and angle.
+ * must differ from its surroundings in those. Follow what is black, grey or white in U8 frames: its
+ * hue is noise. Of three people in dark coats, colour frames lost two within four steps, and grey
+ * ones none in twenty. From frame to frame an object may move by about half its size. Mean shift
+ * follows its centre with a window of fixed size; extended mean shift also follows its length,
+ * breadth and angle.
  *
  * Centres are whole pixels. A step is rounded twice, and an offset that is learnt with the object
  * takes the excess back, so a centre may stay a pixel or two beside the true one.

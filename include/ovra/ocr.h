@@ -74,8 +74,10 @@ typedef struct TextReadOptions {
   /* To 1000; at 0 every character reads as a space. At the default, marks that were not trained
    * read as the letters they resemble. [700] */
   uint32_t acceptanceLevel;
-  int32_t sizeTolerance; /* percent, from 100, by which sizes may differ; 0 is any [0] */
-  uint32_t featureMode;  /* OcrFeatureMode_enum [coarse] */
+  /* Percent, from 100, by which sizes may differ; 0 is any [0]. Shapes are compared at one size, so
+   * at 0 a full stop reads as a hyphen if both were trained; 150 tells them apart. */
+  int32_t sizeTolerance;
+  uint32_t featureMode; /* OcrFeatureMode_enum [coarse] */
 } TextReadOptions;
 
 typedef struct CharThresholdOptions {
@@ -105,8 +107,10 @@ typedef struct CharThresholdOptions2 {
 
 /* All in pixels. */
 typedef struct CharSpacingOptions {
-  int32_t minSpacing;           /* columns skipped after a character; at least the next gap [1] */
-  int32_t minSize, maxSize;     /* of the area; others are dropped [20, 65536] */
+  int32_t minSpacing; /* columns skipped after a character; at least the next gap [1] */
+  /* Of the area; others are dropped [20, 65536]. That takes the full stops and hyphens from print
+   * whose digits are 20 pixels high, and 12.5 reads "125": there give a minSize of 6. */
+  int32_t minSize, maxSize;
   int32_t maxHorizontalGap;     /* empty columns within a character [1] */
   int32_t maxVerticalGap;       /* empty rows within a character; 0 is any number [0] */
   int32_t minWidth, maxWidth;   /* narrower ones are dropped, wider ones cut [1, 65536] */
@@ -203,12 +207,13 @@ typedef struct CharSetEntryInfo2 {
 OVRA_API CharSet_struct* ovraCreateCharSet(void);
 
 /* Cuts the region, which may be an annulus, into characters and adds them to the set: all, with one
- * byte of the text each (where the numbers differ, ovraReadText3 with an empty set and the same
- * records shows the cuts as its `outlines`), or the one at `index` with the whole text of 1 to 255
- * bytes. The text has no spaces for gaps, and line separators only under readLines; its number of
- * lines becomes the set's expected number (see ovraReadText4). The version of the last training
- * decides that of the set's files: only after the second do they restore what the second records
- * add. */
+ * byte of the text each, or the one at `index` with the whole text of 1 to 255 bytes. Print the
+ * sample with wide gaps: letters up to maxHorizontalGap apart, as VWXYZ may be, are cut as one.
+ * Where the numbers differ, ovraReadText3 with an empty set and the same records shows the cuts as
+ * its `outlines`. The text has no spaces for gaps, and line separators only under readLines; its
+ * number of lines becomes the set's expected number (see ovraReadText4). The version of the last
+ * training decides that of the set's files: only after the second do they restore what the second
+ * records add. */
 OVRA_API int ovraTrainChars(const GRImage_struct* image, CharSet_struct* set, int32_t index,
                             const char* text, const ROI_struct* roi,
                             const CharThresholdOptions* threshold,

@@ -43,7 +43,9 @@ typedef struct PatternMatchRecord4 {
  *
  *   100   -1  The pyramid level to start at, 0 to 10; -1 is the learnt one. A turned search cannot
  *             start below the learnt initial level. A hard shadow across the pattern can
- *             hide it on the coarse levels: 2 finds it then, but takes longer.
+ *             hide it on the coarse levels: 2 finds it then, but takes longer. They also hide the
+ *             notch that tells the turn of a round part: of 72 rings with a keyway 4 are reported
+ *             up to 134 degrees off, at scores above 930, and none with 3.
  *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
  *             instead of 0.3. Only the best `requested` + 25 candidates go on.
  *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance. Give

@@ -40,6 +40,7 @@ OVRA_API Lumeno3DSessionHandle* ovra3DLumenoReadBincocularStereoFile(Lumeno3DSes
                                                                      const char* path,
                                                                      char* description);
 
+/* Never NULL; {0, 0, 0} works. */
 typedef struct StereoLearnOptions_struct {
   uint32_t buildTables;         /* rectify faster, for 16 bytes a pixel (24 with the next) */
   uint32_t unrectifiedGeometry; /* disparities lie as the left picture does, not as the rectified */

@@ -2,7 +2,11 @@
  *
  * ovraAddClassifierSample cuts an image, or a rectangle of it, into windows, and each becomes a
  * sample with the features of ovra/texture.h. The class name begins with "texture" or "defect", in
- * either case. Good texture alone is enough for a one-class machine. */
+ * either case. Good texture alone is enough for a one-class machine.
+ *
+ * Where the light may change, level every image (ovra/flat_field.h), with the `scale` that gives
+ * all the same mean grey: two flaws in cloth then came with one false spot, and with 217 at a scale
+ * of 1. */
 #pragma once
 
 #include "ovra/classification.h"
@@ -26,10 +30,11 @@ OVRA_API int ovraClassificationTextureDefectOptions(ClassificationSessionHandle*
  * destination is U8, I16 or U16 and may be the source. The region is NULL or one closed contour.
  *
  * A window is a defect when its class begins with "d" or "u" ("Unknown"), in either case, and its
- * identification score exceeds `minimumScore`, 0 to 1000. Windows lie `coarseStep` apart, at most
- * their size; 0 lays them side by side. A smaller `fineStep` other than 0 looks again in and around
- * the defects, at that step. The wavelets wrap around, so a few pixels at the edges of the image
- * see the opposite edge. */
+ * identification score exceeds `minimumScore`, 0 to 1000. For a one-class machine 900 is a good
+ * start: of four good textures it marks 0.1 % or less, and 0 marks 20 to 50 %. Windows lie
+ * `coarseStep` apart, at most their size; 0 lays them side by side. A smaller `fineStep` other than
+ * 0 looks again in and around the defects, at that step. The wavelets wrap around, so a few pixels
+ * at the edges of the image see the opposite edge. */
 OVRA_API int ovraDetectTextureDefect(ClassificationSessionHandle* session,
                                      GRImage_struct* destination, const GRImage_struct* source,
                                      const ROI_struct* roi, int32_t coarseStep, int32_t fineStep,
