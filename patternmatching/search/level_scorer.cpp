@@ -83,6 +83,18 @@ void LevelScorer::Score(const LevelPatterns& patterns, const RectBounds& positio
   }
 }
 
+// The pattern's box is laid on every position:
+//
+//   +-- needed: all pixels under it -------+
+//   |    +-- bounds of the search area ----|---
+//   |    |  +-- positions_ --+             |
+//   |    |  |                |             |
+//   |    |  +----------------+             |
+//   +----|---------------------------------+
+//        |
+//
+// `read` is what both have in common, and `known` the same, counted from the corner of `needed`.
+// Only there does the field have values; the rest of it is 0.
 ScoreField LevelScorer::LoadField(const LevelBox& box) {
   const int left = positions_.left + box.left, top = positions_.top + box.top;
   const int width = PaddedColumns(positions_.right - positions_.left) + box.right - box.left;

@@ -1,5 +1,12 @@
 // An element is a union of blocks. The extremes of all blocks of one size are a layer, made from a
 // few shifted rows of a smaller layer; layer 0 is the source. Rows pass through all layers at once.
+//
+// A full element, 5 wide and 3 high, takes 3 + 4 + 2 comparisons a pixel in place of 15:
+//
+//   layer 1: 1 x 3      layer 2: 4 x 3          the element
+//     0                   1111                    2222.    .2222
+//     0  three rows       1111  four blocks       2222.  + .2222  two blocks,
+//     0  of the source    1111  of layer 1        2222.    .2222  which overlap
 #include "platform/kernels/extreme.h"
 
 #include <map>

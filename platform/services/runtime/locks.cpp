@@ -51,6 +51,17 @@ bool Conflict(const Request& a, const Request& b) {
 // The objects are spread over many shards, so that threads with objects of their own do not meet.
 // Only requests that have to wait, or that come while others do, pass through the one queue, which
 // keeps their order and lets a deadlock be seen. The queue's mutex is taken before any shard's.
+//
+// No wake-up is lost:
+//
+//   a thread that has to wait               a thread that unlocks
+//   1 takes the queue's mutex               a drops its hold, under the shard's mutex
+//   2 raises anyoneWaits_                   b reads anyoneWaits_
+//   3 looks for holds, under the shard's    c takes the queue's mutex, and notifies
+//   4 waits, which frees the queue's mutex
+//
+// If a comes before 3, the hold is gone and nobody waits. If it comes after 3, b sees the flag, and
+// c cannot happen before 4.
 class Registry {
  public:
   void Register(void* object, const LockableTraits& traits) {
