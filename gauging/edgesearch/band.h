@@ -1,11 +1,13 @@
 // The band of parallel lines that an edge search samples, and the profile that it makes of them.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <span>
 #include <vector>
 
 #include "gauging/edgesearch/clipping.h"
+#include "platform/kernels/kernel.h"
 #include "platform/services/images/images.h"
 
 struct BandShape {
@@ -44,6 +46,13 @@ void MedianOfProfileColumns(std::vector<float>& levels, uint32_t rows);
 constexpr int KernelWeight(uint32_t i, uint32_t kernelSize) {
   const int64_t fromCentre = int64_t{i} - kernelSize / 2;
   return fromCentre < -2 ? -2 : fromCentre > 2 ? 2 : int(fromCentre);
+}
+
+// Of the vertex of the parabola through three values, from the middle one; 0 on a straight line.
+KERNEL_INLINE float VertexOffset(float before, float at, float after) {
+  const float curvature = after + before - (at + at);
+  const float offset = -((after - before) * 0.5f / curvature);
+  return (curvature * 0.5f == 0) | std::isnan(offset) ? 0 : offset;
 }
 
 // `derivative` gets a value for each place of the kernel in the profile, between two zeros. Sample

@@ -7,13 +7,6 @@
 
 namespace {
 
-// Of the vertex of the parabola through three values, from the middle one.
-float ParabolicSubPixelOffset(float before, float at, float after) {
-  const float curvature = after + before - (at + at);
-  const float offset = -((after - before) * 0.5f / curvature);
-  return curvature * 0.5f == 0 || std::isnan(offset) ? 0 : offset;
-}
-
 int SlopeBetween(float from, float to) { return (to > from) - (to < from); }
 
 }  // namespace
@@ -73,7 +66,7 @@ class EdgeSearch::Detector {
   void Record(Extremum e) {
     const uint32_t k = e.index, sample = k - 1;
     const bool refine = search_.subPixel && k > 1 && k < count_;
-    const float offset = refine ? ParabolicSubPixelOffset(d_[k - 1], d_[k], d_[k + 1]) : 0;
+    const float offset = refine ? VertexOffset(d_[k - 1], d_[k], d_[k + 1]) : 0;
     search_.edges.push_back({
         .point = {},
         .position = float(sample) * search_.step + offset + search_.startOffset,

@@ -1,5 +1,6 @@
 #include "codes/linear/scan/region_search.h"
 
+#include "frame/parallel.h"
 #include "platform/kernels/numbers.h"
 
 namespace barcode {
@@ -10,20 +11,24 @@ namespace {
 constexpr uint32_t kNeedAllBands = OVRA_BARCODE_CODABAR | OVRA_BARCODE_INTERLEAVED_2_OF_5 |
                                    OVRA_BARCODE_MSI | OVRA_BARCODE_PHARMACODE;
 
+constexpr size_t kCostOfBand = 200'000;  // as many bytes could be moved meanwhile
+
+// True when no further band can do better.
+bool Settles(const std::optional<DecodedBarcode>& reading) {
+  return reading && reading->confidence == kFullConfidence &&
+         !(reading->symbology->type & kNeedAllBands);
+}
+
 // The readings of a region, one for each text.
 class Ballot {
  public:
-  // True when no further band can do better.
-  bool Add(std::optional<DecodedBarcode> reading) {
-    if (!reading) return false;
+  void Add(const DecodedBarcode& reading) {
     const auto same = std::ranges::find_if(entries_, [&](const Entry& entry) {
-      return entry.barcode.text == reading->text && entry.barcode.symbology == reading->symbology;
+      return entry.barcode.text == reading.text && entry.barcode.symbology == reading.symbology;
     });
     Entry& entry = same == entries_.end() ? entries_.emplace_back() : *same;
-    if (reading->confidence > entry.barcode.confidence) entry.barcode = std::move(*reading);
+    if (reading.confidence > entry.barcode.confidence) entry.barcode = reading;
     ++entry.votes;
-    return entry.barcode.confidence == kFullConfidence &&
-           !(entry.barcode.symbology->type & kNeedAllBands);
   }
 
   std::optional<DecodedBarcode> Winner() const {
@@ -50,10 +55,7 @@ class Ballot {
 }  // namespace
 
 RegionSearch::RegionSearch(const GRImage_struct* image, const ReadRequest& request)
-    : image_(image),
-      request_(request),
-      search_(MakeBarSearch(image, request.options.edgeThreshold)),
-      decoder_(image, request) {}
+    : image_(image), request_(request), decoder_(image, request) {}
 
 std::optional<DecodedBarcode> RegionSearch::ReadLocated(const BarcodeRegion& region,
                                                         int bandCount) {
@@ -79,10 +81,9 @@ std::optional<DecodedBarcode> RegionSearch::SearchBarcodeCandidates(const Bands&
   const TurnedBox& box = bands.box;
   const double breadth = ShortSide(box), half = bands.length / 2;
   if (bands.length < 16 && breadth < 1) return {};
-  Ballot ballot;
-  const auto settles = [&](double x, double top, int thickness) {
+  const auto read = [&](BandDecoder& decoder, double x, double top, int thickness) {
     const TurnedBox band = TruncatedBox(x - half, top, x + half, top + thickness, box.angle);
-    return ballot.Add(decoder_.DecodeCandidateLine(band, bands.resultHeight));
+    return decoder.DecodeCandidateLine(band, bands.resultHeight);
   };
 
   const PointDouble centre{(double(box.left) + box.right) / 2, (double(box.top) + box.bottom) / 2};
@@ -91,19 +92,33 @@ std::optional<DecodedBarcode> RegionSearch::SearchBarcodeCandidates(const Bands&
   // but its bars meet the middle.
   const bool isUpright = std::abs(std::remainder(box.angle, 180)) <= 3;
   const double mainY = isUpright ? centre.y - breadth / 4 : centre.y;
-  bool settled = settles(centre.x, mainY - thick / 2, thick) || settles(centre.x, mainY, thin);
+  Ballot ballot;
+  for (const auto& [top, thickness] : {std::pair{mainY - thick / 2, thick}, {mainY, thin}}) {
+    const auto reading = read(decoder_, centre.x, top, thickness);
+    if (reading) ballot.Add(*reading);
+    if (Settles(reading)) return ballot.Winner();
+  }
+
+  // The others are read side by side and count in their order, up to the first that settles it.
+  const int count = int(std::min<double>(bands.count, breadth));
   const double step = std::max(breadth / bands.count, 1.0);
-  for (int i = 0; !settled && i < bands.count && i + 1 <= breadth; ++i) {
-    const PointDouble middle = Turned(centre, {0, i * step - breadth / 2}, box.angle);
-    settled =
-        ScanLineHasEdges(middle, bands.length, box.angle) && settles(middle.x, middle.y, thin);
+  std::vector<std::optional<DecodedBarcode>> readings(count);
+  ParallelRows(count, kCostOfBand, [&](int begin, int end) {
+    EdgeSearch search = MakeBarSearch(image_, request_.options.edgeThreshold);
+    BandDecoder decoder(image_, request_);
+    for (int i = begin; i < end; ++i) {
+      const PointDouble middle = Turned(centre, {0, i * step - breadth / 2}, box.angle);
+      FindEdgesAlongTurnedLine(search, image_, middle, {-half, 0}, {half, 0}, box.angle);
+      if (std::ssize(search.edges) < request_.options.minimumBarCount) continue;
+      readings[i] = read(decoder, middle.x, middle.y, thin);
+      if (Settles(readings[i])) break;
+    }
+  });
+  for (const auto& reading : readings) {
+    if (reading) ballot.Add(*reading);
+    if (Settles(reading)) break;
   }
   return ballot.Winner();
-}
-
-bool RegionSearch::ScanLineHasEdges(PointDouble centre, double length, double angle) {
-  FindEdgesAlongTurnedLine(search_, image_, centre, {-length / 2, 0}, {length / 2, 0}, angle);
-  return std::ssize(search_.edges) >= request_.options.minimumBarCount;
 }
 
 }  // namespace barcode

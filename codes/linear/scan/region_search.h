@@ -22,11 +22,9 @@ class RegionSearch {
     double resultHeight;
   };
   std::optional<DecodedBarcode> SearchBarcodeCandidates(const Bands& bands);
-  bool ScanLineHasEdges(PointDouble centre, double length, double angle);
 
   const GRImage_struct* image_;
   const ReadRequest& request_;
-  EdgeSearch search_;
   BandDecoder decoder_;
 };
 

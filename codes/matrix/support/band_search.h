@@ -67,8 +67,3 @@ class BandSearch : public EdgeSearchSettings {
   std::vector<float> derivative_;
   std::vector<BandEdge> edges_;
 };
-
-// Of the vertex of the parabola through three values, from the middle one, which is an extremum.
-KERNEL_INLINE float VertexOffset(float before, float at, float after) {
-  return -((after - before) * 0.5f / (after + before - (at + at)));
-}
