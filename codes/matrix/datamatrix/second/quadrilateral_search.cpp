@@ -27,18 +27,22 @@ class QuadrilateralSearch {
     search_.polarity = LeavingEdgePolarity(side.polarity);
   }
 
-  void Run() {
-    search_.width = std::max(7, state_.minSize / 4) * (state_.square ? 1 : 2) | 1;
+  bool Run() {
+    constexpr float kMargin = 3;  // before the nearest and beyond the farthest opposite side
+    search_.width = std::max(kLeastWidth, state_.minSize / 4) * (state_.square ? 1 : 2) | 1;
     const auto [nearest, farthest] = OppositeSideRange();
-    const PointFloat offset = std::trunc(nearest - 3) * side_.inwards;
+    const PointFloat offset = std::trunc(nearest - kMargin) * side_.inwards;
     for (const FoundSide& opposite :
          FindSides({first_.start + offset, first_.end + offset}, side_.inwards,
-                   std::trunc(farthest - nearest + 6), true)) {
+                   std::trunc(farthest - nearest + 2 * kMargin), true)) {
       if (MayGoOn()) CloseQuadrilaterals(opposite);
     }
+    return !leftEdgesOut_;
   }
 
  private:
+  static constexpr int kLeastWidth = 7;  // of a search for a side, in pixels
+
   bool MayGoOn() const {
     return state_.MayGoOn() && side_.number <= last_.load(std::memory_order_relaxed);
   }
@@ -53,8 +57,9 @@ class QuadrilateralSearch {
 
   // How long the first side may be when the opposite one is this far from it.
   std::pair<float, float> SideLengthRange(float depth) const {
-    const float given = state_.given.aspectRatio;
-    const float ratio = given != 0 ? given : state_.square ? 0.8f : 1;
+    constexpr float kSkewedSquare = 0.8f;  // the least ratio of its sides
+    const float unknown = state_.square ? kSkewedSquare : 1;
+    const float ratio = state_.given.aspectRatio != 0 ? state_.given.aspectRatio : unknown;
     float least = std::min(depth * ratio, depth / ratio);
     float most = std::max(depth * ratio, depth / ratio);
     const bool anyTurn = state_.search.rotationMode == 0;
@@ -73,7 +78,10 @@ class QuadrilateralSearch {
   void RankEdges(PointFloat start, PointFloat direction, float length) {
     FindEdgesAlong(search_, state_.image, start, direction, length, state_.roi);
     OrderFoundEdges(search_, 0, float(state_.quietZoneWidth));
-    if (search_.sortedEdges.size() > side_.ranks.last) search_.sortedEdges.resize(side_.ranks.last);
+    if (search_.sortedEdges.size() > side_.ranks.last) {
+      search_.sortedEdges.resize(side_.ranks.last);
+      leftEdgesOut_ = true;
+    }
   }
 
   // Searches from both ends of `starts`, for sides parallel or at right angles to the first.
@@ -100,14 +108,15 @@ class QuadrilateralSearch {
   void CloseQuadrilaterals(const FoundSide& opposite) {
     const float depth = SegmentLength(MidpointF32(first_.start, first_.end),
                                       MidpointF32(opposite.line.start, opposite.line.end));
-    search_.width = std::max(Saturate<int>(depth / 4), state_.square ? 7 : 14) | 1;
+    search_.width = std::max(Saturate<int>(depth / 4), kLeastWidth * (state_.square ? 1 : 2)) | 1;
     const auto [least, most] = SideLengthRange(depth);
     const auto andATenth = [](float length) {
       return std::round(length) + std::trunc(std::round(length) / 10);
     };
+    constexpr float kLeastWindow = 10;  // pixels
     const float middle = std::trunc((least + most) / 2);
-    const float window =
-        std::max({andATenth(std::abs(most - least)), std::trunc(middle / 10), 10.f});
+    const float window =  // in which the upper side is searched for
+        std::max({andATenth(std::abs(most - least)), std::trunc(middle / 10), kLeastWindow});
 
     const PointFloat down = UnitDirection(first_.end, first_.start);
     const PointFloat across = opposite.line.start - first_.start;
@@ -153,12 +162,13 @@ class QuadrilateralSearch {
   const LineFloat& first_;
   EdgeSearch search_;
   std::vector<EdgeRecord> firstEdges_;
+  bool leftEdgesOut_ = false;  // some were beyond `ranks.last`
 };
 
 }  // namespace
 
-void LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side,
+bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side,
                               const std::atomic<size_t>& last) {
   ++state.attempts;
-  if (state.MayGoOn()) QuadrilateralSearch(state, side, last).Run();
+  return state.MayGoOn() && QuadrilateralSearch(state, side, last).Run();
 }

@@ -188,6 +188,16 @@ TEST(DataMatrixReader, TakesARegionAsTheSymbol) {
   EXPECT_NEAR(unread->aspectRatio, 1, 0.02);
 }
 
+TEST(DataMatrixReader, FindsASymbolBetweenStrongerEdges) {
+  // Three bars on each side, so that the symbol's own sides are not among the first two edges.
+  SymbolModules bars{1, 27, std::vector<uint8_t>(27)};
+  for (const int column : {0, 2, 4, 22, 24, 26}) bars.ink[column] = 1;
+  const TestImage image =
+      DrawSymbol(bars, {.moduleSize = 7, .rowHeight = 15, .width = 350, .height = 180}).image;
+  PaintSymbol(image, Hello(), {.ink = 90});
+  EXPECT_EQ(TextOf(DataMatrixReader().Read(image)), kHello);
+}
+
 TEST(DataMatrixReader, RefinesCornersWhateverTheShape) {
   for (const auto& [rows, columns] : {std::pair(16, 16), {12, 36}, {8, 32}}) {
     for (const double degrees : {10, 50, 100}) {

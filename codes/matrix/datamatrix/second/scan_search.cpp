@@ -78,28 +78,35 @@ class FirstSides {
   explicit FirstSides(const DataMatrixReadState& state)
       : state_(state),
         lines_(PlanScanLines(state.image, state.roi, state.minSize)),
-        isBare_(lines_.starts.size()),
+        sides_(lines_.starts.size()),
         scan_(MakeCodeEdgeSearch(state.image->type, OVRA_POLARITY_ALL,
                                  state.search.searchVectorWidth,
                                  float(state.search.edgeThreshold))),
         finder_(state, scan_.settings()) {
-    for (size_t line = 0; line < isBare_.size(); ++line) {
+    for (size_t line = 0; line < sides_.size(); ++line) {
       plan_.push_back({line, {0, 2}});
       plan_.push_back({line, {2, 5}});
     }
-    for (size_t line = 0; line < isBare_.size(); ++line) plan_.push_back({line, {5, 100}});
+    for (size_t line = 0; line < sides_.size(); ++line) plan_.push_back({line, {5, 100}});
   }
 
   size_t sweeps() const { return sweeps_; }  // begun so far
   bool AtEnd() const { return edge_ == scan_.sortedEdges.size() && sweeps_ == plan_.size(); }
 
-  // The sides at the next edge. None where a sweep begins.
+  // The sides at the next edge in the first sweep of a line, and all at once in later ones. There
+  // may be none.
   std::vector<FirstSide> Next() {
-    if (edge_ < scan_.sortedEdges.size()) return SidesAt(edge_++);
-    const size_t line = plan_[sweeps_++].line;
-    if (line != scanned_) Scan(line);
-    edge_ = 0;
-    return {};
+    if (edge_ < scan_.sortedEdges.size()) return SidesAt(scan_.sortedEdges[edge_++]);
+    const auto [line, ranks] = plan_[sweeps_++];
+    if (ranks.tried == 0) {
+      FindEdgesAlong(scan_, state_.image, lines_.starts[line], ScanLines::kDirection, lines_.length,
+                     state_.roi);
+      EdgeSearch::SortEdgesByStrengthFrom(scan_.edges, scan_.sortedEdges);
+      edge_ = 0;
+      return {};
+    }
+    for (FirstSide& side : sides_[line]) side.ranks = ranks, side.number = listed_++;
+    return sides_[line];
   }
 
  private:
@@ -108,22 +115,10 @@ class FirstSides {
     RankWindow ranks;
   };
 
-  void Scan(size_t line) {
-    scanned_ = line;
-    candidates_.clear();
-    scan_.sortedEdges.clear();
-    if (isBare_[line]) return;
-    FindEdgesAlong(scan_, state_.image, lines_.starts[line], ScanLines::kDirection, lines_.length,
-                   state_.roi);
-    EdgeSearch::SortEdgesByStrengthFrom(scan_.edges, scan_.sortedEdges);
-    isBare_[line] = scan_.edges.empty();
-  }
-
-  std::vector<FirstSide> SidesAt(size_t edge) {
-    const EdgeRecord& seed = scan_.sortedEdges[edge];
-    if (edge == candidates_.size()) candidates_.push_back(finder_.FindSideCandidates(seed));
+  std::vector<FirstSide> SidesAt(const EdgeRecord& seed) {
+    const auto [scanLine, ranks] = plan_[sweeps_ - 1];
     std::vector<FirstSide> sides;
-    for (const auto& [line, strength] : candidates_[edge]) {
+    for (const auto& [line, strength] : finder_.FindSideCandidates(seed)) {
       const PointFloat down = UnitDirection(line.end, line.start);
       const PointFloat onwards{down.y, -down.x};
       for (const bool ahead : {true, false}) {
@@ -131,21 +126,21 @@ class FirstSides {
             seed.rising == ahead ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
         const int32_t wanted = state_.given.polarity;
         if (wanted != OVRA_CODE_AUTO && wanted != polarity) continue;
-        sides.push_back({line, strength, ahead ? onwards : -onwards, polarity,
-                         plan_[sweeps_ - 1].ranks, listed_++});
+        const size_t number = listed_++;
+        sides.push_back(
+            {line, strength, ahead ? onwards : -onwards, polarity, ranks, number, number});
       }
     }
+    sides_[scanLine].insert(sides_[scanLine].end(), sides.begin(), sides.end());
     return sides;
   }
 
   const DataMatrixReadState& state_;
   const ScanLines lines_;
-  std::vector<bool> isBare_;  // the lines on which a scan found no edge
+  std::vector<std::vector<FirstSide>> sides_;  // of each line, as far as they are listed
   std::vector<Sweep> plan_;
   EdgeSearch scan_;
   SideCandidateFinder finder_;
-  size_t scanned_ = kHighest<size_t>;                   // the line of `scan_`
-  std::vector<std::vector<SideCandidate>> candidates_;  // at its edges, as far as needed
   size_t sweeps_ = 0, edge_ = 0, listed_ = 0;
 };
 
@@ -172,6 +167,7 @@ class ScanSearch {
     size_t sweeps;                // begun before it
     uint32_t attemptsBefore = 0;  // no more than there truly are
     uint32_t attempts = 0;        // its own: at least 1, once it has ended
+    bool isSpent = false;         // later sweeps would try nothing from this side
     Status status = kSuccess;
     std::optional<DataMatrixAttempt> result{};
   };
@@ -185,7 +181,8 @@ class ScanSearch {
       if (!trial) return;
       lock.unlock();
       state.attempts = trial->attemptsBefore;
-      trial->status = StatusOf([&] { LocateDataMatrixFromSide(state, trial->side, last_); });
+      trial->status =
+          StatusOf([&] { trial->isSpent = LocateDataMatrixFromSide(state, trial->side, last_); });
       if (state.found) trial->result = std::move(state.result);
       lock.lock();
       End(*trial, state.attempts - trial->attemptsBefore);
@@ -205,16 +202,32 @@ class ScanSearch {
         Trial& trial = trials_[begun_++];
         trial.attemptsBefore = uint32_t(CountedAttempts());
         ++counted_;
-        return &trial;
+        trial.isSpent = isSpent_[trial.side.firstNumber];
+        if (!trial.isSpent) return &trial;
+        End(trial, 1);
+      } else {
+        ListNext();
       }
-      for (const FirstSide& side : sides_.Next()) trials_.push_back({side, sides_.sweeps()});
     }
     return nullptr;
+  }
+
+  void ListNext() {
+    const Status status = StatusOf([&] {
+      for (const FirstSide& side : sides_.Next()) {
+        trials_.push_back({side, sides_.sweeps()});
+        isSpent_.resize(side.number + 1);
+      }
+    });
+    // The list has a gap then, so the other threads must not go on with it.
+    if (status != kSuccess) last_ = 0;
+    ThrowIfError(status);
   }
 
   void End(Trial& trial, uint32_t attempts) {
     trial.attempts = attempts;
     counted_ += attempts - 1;
+    isSpent_[trial.side.firstNumber] = trial.isSpent;
     if (EndsSearch(trial, trial.attemptsBefore)) last_ = std::min(last_.load(), trial.side.number);
     for (; begun_ > 0 && trials_[0].attempts > 0 && !EndsSearch(trials_[0], SettledAttempts());
          --begun_) {
@@ -241,7 +254,8 @@ class ScanSearch {
     const bool countedRight = state_.attempts == trial.attemptsBefore;
     if (!countedRight && state_.attempts + uint64_t{trial.attempts} >= most) {
       // It may have gone on for too long.
-      return LocateDataMatrixFromSide(state_, trial.side, last_);
+      LocateDataMatrixFromSide(state_, trial.side, last_);
+      return;
     }
     ThrowIfError(trial.status);
     state_.attempts += trial.attempts;
@@ -254,10 +268,11 @@ class ScanSearch {
 
   std::mutex mutex_;  // for all that follows
   FirstSides sides_;
-  std::deque<Trial> trials_;  // from the first that may end the search
-  size_t begun_ = 0;          // of these
-  uint64_t counted_ = 0;      // attempts of all trials begun, as far as they are known
-  uint64_t settled_ = 0;      // attempts of the trials that are gone
+  std::deque<Trial> trials_;   // from the first that may end the search
+  size_t begun_ = 0;           // of these
+  std::vector<bool> isSpent_;  // by the first number of a side
+  uint64_t counted_ = 0;       // attempts of all trials begun, as far as they are known
+  uint64_t settled_ = 0;       // attempts of the trials that are gone
 };
 
 }  // namespace

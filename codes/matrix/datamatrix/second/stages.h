@@ -38,12 +38,14 @@ struct FirstSide {
   uint32_t strength;
   PointFloat inwards;  // the unit vector across the side
   int32_t polarity;
-  RankWindow ranks;  // of the edges on the other sides
-  size_t number;     // in the order of the search
+  RankWindow ranks;    // of the edges on the other sides
+  size_t number;       // in the order of the search
+  size_t firstNumber;  // the number that it had in the first sweep of its scan line
 };
 // Looks for the other three sides, and tries the quadrilaterals. Another thread may lower `last`: a
-// side of a higher number is then given up.
-void LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side,
+// side of a higher number is then given up. Returns whether there was no edge beyond `ranks.last`,
+// so that a later window leaves nothing to try.
+bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side,
                               const std::atomic<size_t>& last);
 
 // Both try quadrilaterals until one is read or the attempts are used up.
