@@ -1,11 +1,11 @@
 // The votes of one angle are the edges along the lines of that direction, by the lines' distance.
 // A symbol raises them from its first line to its last:
 //
-//                  top ______________ tail
-//                     /   plateau    \
-//   quiet zone       /                \       quiet zone
-//   _______________ / foot             \_______________
-//                   start             end            -> bin
+//                   top ________________ tail
+//                      |    plateau     |
+//     quiet zone       |                |       quiet zone
+//   ______________ foot|                |___________________
+//                    start             end            -> bin
 //
 // Its start is noticed as a peak of StepFilter, and its end is looked for inwards from there.
 #include "codes/matrix/datamatrix/first/bands.h"
