@@ -1,12 +1,13 @@
 #include "particles/pictures.h"
 
 #include <algorithm>
-#include <memory>
 
 #include "frame/parallel.h"
 #include "particles/encoding/cache.h"
+#include "particles/encoding/paint.h"
 #include "particles/measurement/hull.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace {
 
@@ -24,7 +25,7 @@ class ParticleHulls {
   explicit ParticleHulls(const ParticleRuns& particles) : particles_(particles) {
     if (particles.count() == 0) return;
     const PixelRuns last = particles[particles.count() - 1];
-    hulls_ = std::make_unique_for_overwrite<PixelRun[]>(PlaceOf(last) + last.size());
+    hulls_ = NewLargeArray<PixelRun>(PlaceOf(last) + last.size());
     constexpr size_t kCostOfRun = 128;
     particles.InParallel(kCostOfRun, [&](int32_t begin, int32_t end) {
       HullFinder finder;
@@ -35,20 +36,16 @@ class ParticleHulls {
 
   // With the value 1. Hulls may overlap, so it is the rows that are shared out.
   void Paint(GRImage_struct* image) const {
-    ForGreyType(image->type, [&]<class P>(P) {
-      const auto pixels = WritablePixelsOf<P>(image);
-      ParallelRows(pixels.height, pixels.width * sizeof(ValueOf<P>), [&](int begin, int end) {
-        for (int32_t i = 0; i < particles_.count(); ++i) {
-          const PixelRuns particle = particles_[i];
-          const int top = particle.front().y, bottom = particle.back().y + 1;
-          if (top >= end) break;  // as are all further ones
-          const PixelRun* const hull = &hulls_[PlaceOf(particle)];
-          for (int y = std::max(begin, top); y < std::min(end, bottom); ++y) {
-            const PixelRun& run = hull[y - top];
-            std::fill_n(&pixels(run.begin, y), run.length(), ValueOf<P>(1));
-          }
-        }
-      });
+    ParallelRows(image->height, image->width, [&](int begin, int end) {
+      for (int32_t i = 0; i < particles_.count(); ++i) {
+        const PixelRuns particle = particles_[i];
+        const int top = particle.front().y, bottom = particle.back().y + 1;
+        if (top >= end) break;  // as are all further ones
+        if (bottom <= begin) continue;
+        const PixelRun* const hull = &hulls_[PlaceOf(particle)];
+        PaintRuns({hull + std::max(begin, top) - top, hull + std::min(end, bottom) - top}, image,
+                  1);
+      }
     });
   }
 
@@ -57,7 +54,7 @@ class ParticleHulls {
   size_t PlaceOf(PixelRuns particle) const { return particle.data() - particles_[0].data(); }
 
   const ParticleRuns& particles_;
-  std::unique_ptr<PixelRun[]> hulls_;
+  LargeArray<PixelRun> hulls_;
 };
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "platform/kernels/runs.h"
 #include "platform/services/attachments/extra_info.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace {
 
@@ -45,12 +46,10 @@ class ZoneGrowth {
         for (size_t i = 0; i < ring.size(); ++i) {
           if (band.Encloses(ring[i])) {
             labels_[ring[i]] = chosen[i];
+            OpenAround(ring[i], [&](uint32_t) -> Band& { return band; });
           } else {
             band.waiting.push_back(i);
           }
-        }
-        for (const uint32_t place : ring) {
-          if (band.Encloses(place)) OpenAround(place, [&](uint32_t) -> Band& { return band; });
         }
       });
       for (const Band& band : bands_) {
@@ -67,8 +66,8 @@ class ZoneGrowth {
   static constexpr size_t kCostOfPixel = 256;
 
   struct Front {
-    std::vector<uint32_t> ring, next;
-    std::vector<T> chosen;        // for each pixel of the ring
+    LargeVector<uint32_t> ring, next;
+    LargeVector<T> chosen;        // for each pixel of the ring
     std::vector<size_t> waiting;  // their indices in the ring
   };
   using Band = RowBands<Front>::Band;
@@ -111,8 +110,9 @@ class ZoneGrowth {
   // The pixels around it that no ring has had are in the next one.
   template <class BandOf>
   void OpenAround(uint32_t place, const BandOf& bandOf) {
+    uint8_t* const open = open_.cells();
     for (const uint32_t move : around_) {
-      if (std::exchange(open_[place + move], 0)) bandOf(place + move).next.push_back(place + move);
+      if (std::exchange(open[place + move], 0)) bandOf(place + move).next.push_back(place + move);
     }
   }
 

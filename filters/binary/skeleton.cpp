@@ -12,6 +12,7 @@
 #include "frame/parallel.h"
 #include "platform/kernels/runs.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace {
 
@@ -81,7 +82,7 @@ class Thinning {
   static constexpr size_t kCostOfPixel = 8, kCostOfDeletion = 256;
 
   struct Front {
-    std::vector<uint32_t> due[kPasses], doomed, waiting;
+    LargeVector<uint32_t> due[kPasses], doomed, waiting;
   };
   using Band = RowBands<Front>::Band;
 
@@ -92,9 +93,8 @@ class Thinning {
         const auto row = codes().line(y);
         for (int x = 0; x < std::ssize(row); ++x) {
           if (row[x] == 0 || row[x] == kSolid) x = EndOfRun(row, x, row[x]) - 1;
-          const uint32_t place = codes_.PlaceOf(x, y);
-          if (const uint8_t passes = PassesFor(place, /*nextPass=*/0))
-            Schedule(place, passes, /*nextPass=*/0, band);
+          if (const uint8_t passes = (*table_)[row[x]])
+            Schedule(codes_.PlaceOf(x, y), passes, /*nextPass=*/0, band);
         }
       }
     });
@@ -130,10 +130,8 @@ class Thinning {
     return deletes;
   }
 
-  // A bit for each pass that would delete the pixel as things are, from the next one on.
-  uint8_t PassesFor(uint32_t place, int nextPass) const {
-    return std::rotr((*table_)[codes_[place]], nextPass);
-  }
+  // The bits of a table's entry, from that of the next pass on.
+  static uint8_t PassesFrom(int nextPass, uint8_t passes) { return std::rotr(passes, nextPass); }
 
   // For the first of the passes.
   static void Schedule(uint32_t place, uint8_t passes, int nextPass, Band& band) {
@@ -142,12 +140,16 @@ class Thinning {
 
   template <class BandOf>
   void Delete(uint32_t place, int nextPass, const BandOf& bandOf) {
-    if (!(codes_[place] & kCentre)) return;
+    // Held here, as the compiler must expect each write of a code to change the members.
+    const PassTable& table = *table_;
+    uint16_t* const codes = codes_.cells();
+    const uint32_t step = codes_.Move(0, 1);
+    if (!(codes[place] & kCentre)) return;
     for (int dy = -1; dy <= 1; ++dy) {
       for (int dx = -1; dx <= 1; ++dx) {
-        const uint32_t other = place + codes_.Move(dx, dy);
-        codes_[other] &= ~BitAt(-dx, -dy);
-        if (const uint8_t passes = PassesFor(other, nextPass))
+        const uint32_t other = place + dy * step + dx;
+        const uint16_t code = codes[other] &= ~BitAt(-dx, -dy);
+        if (const uint8_t passes = PassesFrom(nextPass, table[code])) [[unlikely]]
           Schedule(other, passes, nextPass, bandOf(other));
       }
     }

@@ -149,7 +149,7 @@ class RidgeFinder {
 
 // The magnitude below which `fraction` of the pixels lie, rounded up to a bin.
 double HighThreshold(Plane<const uint16_t> ridges, double fraction) {
-  std::vector<uint64_t> counts(kMagnitude + 1);
+  std::vector<uint64_t> counts;
   std::mutex mutex;
   ParallelRows(ridges.height, ridges.width * kCostOfCounting, [&](int begin, int end) {
     std::vector<uint64_t> part(kMagnitude + 1);
@@ -157,6 +157,7 @@ double HighThreshold(Plane<const uint16_t> ridges, double fraction) {
       for (const uint16_t cell : ridges.line(y)) ++part[cell & kMagnitude];
     }
     const std::lock_guard lock(mutex);
+    if (counts.empty()) return counts.swap(part);
     for (size_t i = 0; i < part.size(); ++i) counts[i] += part[i];
   });
   int largest = kMagnitude;

@@ -97,7 +97,7 @@ void ForBinaryType(uint32_t type, Body body) {
 LabelledRuns::LabelledRuns(const GRImage_struct* image, bool eightConnected)
     : rowStart_(size_t(image->height) + 1) {
   const int rows = HasPixels(image) ? image->height : 0, words = image->width / kWordBits + 1;
-  const auto edgeWords = std::make_unique_for_overwrite<uint64_t[]>(size_t(words) * rows);
+  const auto edgeWords = NewLargeArray<uint64_t>(size_t(words) * rows);
   const Plane<uint64_t> edges{edgeWords.get(), words, words, rows};
   ForBinaryType(image->type, [&]<class P>(P) {
     ParallelRows(rows, image->width * sizeof(ValueOf<P>), [&](int begin, int end) {
@@ -109,7 +109,7 @@ LabelledRuns::LabelledRuns(const GRImage_struct* image, bool eightConnected)
   for (uint32_t& start : rowStart_) start = uint32_t(total += start);
   ThrowUnless(total <= INT32_MAX, kCountTooLarge);
   if (total == 0) return;
-  runs_ = std::make_unique_for_overwrite<LabelledRun[]>(total);
+  runs_ = NewLargeArray<LabelledRun>(total);
 
   // Bands of rows grow forests of their own, which are then joined along the seams.
   constexpr size_t kCostOfRun = 128;
@@ -133,7 +133,7 @@ LabelledRuns::LabelledRuns(PixelRuns runs, bool eightConnected) : rowStart_(1) {
   ThrowUnless(runs.size() <= INT32_MAX, kCountTooLarge);
   top_ = runs.front().y;
   rowStart_.resize(size_t(runs.back().y - top_) + 2);
-  runs_ = std::make_unique_for_overwrite<LabelledRun[]>(runs.size());
+  runs_ = NewLargeArray<LabelledRun>(runs.size());
   for (uint32_t index = 0; const auto [begin, end, y] : runs) {
     runs_[index] = {begin, end, index};
     ++index;

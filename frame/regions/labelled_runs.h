@@ -2,12 +2,12 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <vector>
 
 #include "frame/regions/pixel_run.h"
 #include "platform/services/images/images.h"
+#include "platform/services/runtime/large_lists.h"
 
 struct LabelledRun {
   int32_t begin, end;  // columns; `end` lies outside
@@ -41,7 +41,7 @@ class LabelledRuns {
   void JoinWithRowAbove(int y, int reach);
   void NumberParticles();
 
-  std::unique_ptr<LabelledRun[]> runs_;
+  LargeArray<LabelledRun> runs_;
   std::vector<uint32_t> rowStart_;  // one more than there are rows
   int32_t count_ = 0, top_ = 0;
 };

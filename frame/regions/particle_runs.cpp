@@ -9,7 +9,7 @@
 ParticleRuns::ParticleRuns(const LabelledRuns& labelled) : starts_(size_t(labelled.count()) + 2) {
   for (const LabelledRun& run : labelled.all()) ++starts_[size_t{run.label} + 1];
   std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
-  runs_ = std::make_unique_for_overwrite<PixelRun[]>(starts_.back());
+  runs_ = NewLargeArray<PixelRun>(starts_.back());
   for (int row = 0; row < labelled.height(); ++row) {
     const int y = labelled.top() + row;
     for (const auto [begin, end, label] : labelled.row(row))

@@ -1,12 +1,10 @@
 // The runs of a binary image, particle by particle.
 #pragma once
 
-#include <memory>
-#include <vector>
-
 #include "frame/regions/labelled_runs.h"
 #include "frame/regions/pixel_run.h"
 #include "platform/function_ref.h"
+#include "platform/services/runtime/large_lists.h"
 
 // Particles count from 0 in the raster order of their first pixels; each has at least one run.
 class ParticleRuns {
@@ -27,6 +25,6 @@ class ParticleRuns {
   void InParallel(size_t costOfRun, FunctionRef<void(int32_t, int32_t)> body) const;
 
  private:
-  std::unique_ptr<PixelRun[]> runs_;
-  std::vector<uint32_t> starts_;  // one more than there are particles
+  LargeArray<PixelRun> runs_;
+  LargeVector<uint32_t> starts_;  // one more than there are particles
 };

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "ovra/types.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace GeometricMatching {
 
@@ -69,7 +70,7 @@ class TraceMap {
   }
 
   ptrdiff_t step_, origin_;
-  std::vector<Mark> marks_;
+  LargeVector<Mark> marks_;
   std::vector<std::pair<Mark*, Mark>> covered_;  // by the corridor
 };
 

@@ -18,14 +18,6 @@ FeretDiameter FindMaxFeretPair(std::span<const PointDouble> hull);
 // Keeps its storage from one particle to the next. Each result is valid until the next call.
 class HullFinder {
  public:
-  HullFinder() = default;
-  // HullParticle cannot fail for particles of at most `height` rows.
-  explicit HullFinder(int height) {
-    rows_.reserve(height);
-    left_.reserve(height);
-    right_.reserve(height);
-  }
-
   // The pixels whose centres lie in the hull of the particle's, as one run for each row.
   PixelRuns HullParticle(PixelRuns particle);
   // The hull of the pixels' corners: from the top left, counter-clockwise on the screen.

@@ -7,27 +7,12 @@
 #include <span>
 #include <vector>
 
-#include "platform/services/runtime/memory.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace ImageFiles {
 
-// Takes the pages of a large block as AllocateMemory asks for them: touched one by one, those of a
-// file of 50 megapixels would take ten times as long as filling them.
-template <class T>
-struct LargeBlockAllocator {
-  using value_type = T;
-
-  T* allocate(size_t count) {
-    void* block;
-    ThrowIfError(AllocateMemory(&block, count * sizeof(T)));
-    return static_cast<T*>(block);
-  }
-  void deallocate(T* block, size_t) noexcept { (void)DisposeMemory(block); }
-  bool operator==(const LargeBlockAllocator&) const = default;
-};
-
 using Bytes = std::vector<uint8_t>;
-using FileBytes = std::vector<uint8_t, LargeBlockAllocator<uint8_t>>;  // of a whole file
+using FileBytes = LargeVector<uint8_t>;  // of a whole file
 using ByteView = std::span<const uint8_t>;
 
 // A file, a pipe read to its end, or borrowed bytes, as one seekable stream.

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "platform/services/runtime/kept_blocks.h"
 #include "platform/services/runtime/status.h"
 
 namespace {
@@ -49,8 +50,11 @@ PixelLayout PixelLayout::Of(int pixelBytes, int width, int height, int border) {
 
 PixelBuffer::PixelBuffer(size_t bytes) {
   if (bytes == 0) return;
-  void* const block = IsMapped(bytes) ? MapZeroPages(MappedBytes(bytes))
-                                      : std::calloc(bytes + AlignmentFor(bytes), 1);
+  void* block;
+  do {
+    block = IsMapped(bytes) ? MapZeroPages(MappedBytes(bytes))
+                            : std::calloc(bytes + AlignmentFor(bytes), 1);
+  } while (!block && FreeKeptBlocks());
   block_ = {block, Release{bytes}};
   ThrowUnless(block_ != nullptr, kOutOfMemory);
 }

@@ -2,10 +2,12 @@
 
 #include <malloc.h>
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstdlib>
 #include <mutex>
+#include <span>
 #include <utility>
 
 #include "platform/services/runtime/address_map.h"
@@ -38,25 +40,25 @@ class KeptBlocks {
  public:
   void* Take(size_t bytes) {
     const std::lock_guard lock(mutex_);
-    Block*& first = sizes_[SizeIndex(bytes)].first;
-    if (!first) return nullptr;
-    bytes_ -= malloc_usable_size(first);
-    return std::exchange(first, first->next);
+    Size& size = sizes_[SizeIndex(bytes)];
+    if (size.count == 0) return nullptr;
+    void* const block = size.blocks[--size.count];
+    bytes_ -= malloc_usable_size(block);
+    return block;
   }
 
   bool Keep(void* block, size_t capacity) {
     const std::lock_guard lock(mutex_);
     Size& size = sizes_[SizeIndex(capacity)];
     // One that is freed twice must not serve two callers.
-    for (const Block* kept = size.first; kept; kept = kept->next) {
-      if (kept == block) return true;
-    }
+    const auto kept = std::span(size.blocks).first(size.count);
+    if (std::ranges::find(kept, block) != kept.end()) return true;
     // malloc learns from the first large blocks that are freed how much it should hold itself.
-    if (!std::exchange(size.isKnown, true)) return false;
+    if (!std::exchange(size.isKnown, true) || size.count == size.blocks.size()) return false;
     // Sizes that nobody asks for any more must not fill the room for ever.
     if (bytes_ + capacity > kMostBytes) FreeAllLocked();
     bytes_ += capacity;
-    size.first = ::new (block) Block{size.first};
+    size.blocks[size.count++] = block;
     return true;
   }
 
@@ -66,17 +68,15 @@ class KeptBlocks {
   }
 
  private:
-  struct Block {
-    Block* next;
-  };
   struct Size {
-    Block* first = nullptr;
+    std::array<void*, 64> blocks;  // a few for each thread that may run a call
+    size_t count = 0;
     bool isKnown = false;
   };
 
   bool FreeAllLocked() {
     for (Size& size : sizes_) {
-      while (size.first) std::free(std::exchange(size.first, size.first->next));
+      while (size.count > 0) std::free(size.blocks[--size.count]);
     }
     return std::exchange(bytes_, 0) > 0;
   }
