@@ -5,6 +5,10 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <memory>
+#include <mutex>
+#include <type_traits>
+#include <vector>
 
 #include "platform/function_ref.h"
 #include "platform/kernels/kernel.h"
@@ -16,8 +20,9 @@ Status ParallelFor(size_t count, WorkClass workClass, FunctionRef<void(size_t, s
 
 // A loop waits for its slowest core: one that is busy with something else, or got the dear part.
 // More parts even that out, which repays their cost once a loop moves this much memory.
+inline constexpr size_t kMostPartsPerCore = 4;
 inline size_t PartsPerCore(size_t bytes) {
-  return std::clamp<size_t>(bytes / (size_t{8} << 20), 1, 4);
+  return std::clamp<size_t>(bytes / (size_t{8} << 20), 1, kMostPartsPerCore);
 }
 
 // The same over rows, and a failure is thrown. `bytesPerRow` is the memory that a row moves, or a
@@ -27,12 +32,38 @@ void ParallelRows(int rows, size_t bytesPerRow, const Body& body,
                   WorkClass workClass = WorkClass::kGeneral) {
   if (IsWorthSpreading(rows, bytesPerRow)) {
     const auto band = [&](size_t begin, size_t end) { body(int(begin), int(end)); };
-    const bool setsUpMuch = workClass == WorkClass::kMatching;  // for each part
-    const size_t parts = setsUpMuch ? 1 : PartsPerCore(rows * bytesPerRow);
+    // The parts of matching are the most unequal.
+    const size_t parts =
+        workClass == WorkClass::kMatching ? kMostPartsPerCore : PartsPerCore(rows * bytesPerRow);
     ThrowIfError(ParallelFor(rows, workClass, band, parts));
   } else if (rows > 0) {
     body(0, rows);
   }
+}
+
+// The same where a part needs much set up: body(workspace, begin, end) works in what make()
+// returned or an earlier part has left. There are no more workspaces than threads at work.
+template <class Make, class Body>
+void ParallelRowsIn(const Make& make, int rows, size_t bytesPerRow, const Body& body,
+                    WorkClass workClass = WorkClass::kGeneral) {
+  using Workspace = std::invoke_result_t<Make>;
+  std::mutex mutex;
+  std::vector<std::unique_ptr<Workspace>> idle;
+  const auto take = [&]() -> std::unique_ptr<Workspace> {
+    const std::lock_guard lock(mutex);
+    if (idle.empty()) return nullptr;
+    auto workspace = std::move(idle.back());
+    idle.pop_back();
+    return workspace;
+  };
+  const auto part = [&](int begin, int end) {
+    auto workspace = take();
+    if (!workspace) workspace.reset(new Workspace(make()));
+    body(*workspace, begin, end);
+    const std::lock_guard lock(mutex);
+    idle.push_back(std::move(workspace));
+  };
+  ParallelRows(rows, bytesPerRow, part, workClass);
 }
 
 // MapPixels on all cores.

@@ -39,20 +39,25 @@ std::vector<Finalist> DistinctMatches(const MatchState& state,
 
 void RefineAndScore(const MatchState& state, const TargetModelData& target,
                     std::span<Finalist> finalists) {
+  constexpr size_t kWorkOfAPoint = 10'000;
   const GPMMatchOptions& options = state.options.options;
   std::vector<DirectedPoint> points;
   for (const PolarPoint point : state.model.data->curveSignature)
     points.push_back({point.Vector(), 0});
-  for (auto& [match, leaf] : finalists) {
-    if (!options.refinementDisabled) {
-      RefinePose(target.EdgePoints(), points, PartnerRule::kNearest,
+  if (finalists.empty()) return;
+  const EdgePointIndex* edges = options.refinementDisabled ? nullptr : &target.EdgePoints();
+  const GreyPlane edgeImage = target.EdgeImage();
+  ForEachInParallel(finalists, kWorkOfAPoint * points.size(), [&](Finalist& finalist) {
+    GeometricMatch& match = finalist.match;
+    if (edges) {
+      RefinePose(*edges, points, PartnerRule::kNearest,
                  state.options.subpixel ? options.refinementIterations : kIterationsWithoutSubpixel,
                  options.refinementConvergence, match);
     }
     const float verifiedScore = match.score;
-    ComputeCurveCoverageScore(target.EdgeImage(), state.model.data->finalScoreData, match);
+    ComputeCurveCoverageScore(edgeImage, state.model.data->finalScoreData, match);
     match.score = std::max(match.score, verifiedScore);
-  }
+  });
 }
 
 bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
@@ -65,6 +70,7 @@ bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
 
 void AddFurtherScores(const MatchState& state, const TargetModelData& target,
                       std::span<Finalist> finalists) {
+  constexpr size_t kWorkOfASample = 100;
   const ImageTemplateModelData& data = *state.model.data;
   const TemplateSize size{int(data.templateSize.x), int(data.templateSize.y)};
   if (state.options.options.edgeProximityScoreEnabled) {
@@ -75,7 +81,8 @@ void AddFurtherScores(const MatchState& state, const TargetModelData& target,
   if (state.options.options.correlationScoreEnabled && data.samples) {
     const Correlator correlator{PixelsOf<PixelU8>(target.searchImage), *data.samples, size,
                                 target.calibration};
-    for (auto& [match, leaf] : finalists) correlator.Score(match);
+    ForEachInParallel(finalists, kWorkOfASample * data.samples->points.size(),
+                      [&](Finalist& finalist) { correlator.Score(finalist.match); });
   }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "calibration/view/view.h"
+#include "frame/parallel.h"
 #include "geometricmatching/scoring/match.h"
 #include "private/geometric_setups.h"
 
@@ -45,5 +46,15 @@ void ApplyTemplateOffsets(GeometricMatch& match, PointFloat originOffset, double
 // For a match that was found in the corrected image; any other stays.
 void MapMatchFromCorrectedPixels(GeometricMatch& match, const ImageCalibrationView& view);
 GeometricMatch ConvertMatchToRealWorld(GeometricMatch match, const ImageCalibrationView& view);
+
+// `work` is that of one match, in the units of ParallelRows.
+void ForEachInParallel(auto& matches, size_t work, const auto& body) {
+  ParallelRows(
+      int(matches.size()), work,
+      [&](int begin, int end) {
+        for (int i = begin; i < end; ++i) body(matches[i]);
+      },
+      WorkClass::kMatching);
+}
 
 }  // namespace GeometricMatching

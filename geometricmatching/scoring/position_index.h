@@ -4,6 +4,7 @@
 #include <numeric>
 #include <vector>
 
+#include "frame/parallel.h"
 #include "ovra/types.h"
 #include "platform/kernels/numbers.h"
 
@@ -23,8 +24,11 @@ class PositionIndex {
     std::vector<std::pair<int, int>> order(entries.size());  // column, and negated place
     for (int i = 0; const Entry& entry : entries)
       order[--rowStarts_[rowOf(entry)]] = {RoundedIndex(entry.at.x), -i++};
-    for (int row = 0; row < Rows(); ++row)
-      std::sort(order.begin() + rowStarts_[row], order.begin() + rowStarts_[row + 1]);
+    constexpr size_t kWorkOfAnEntry = 200;
+    ParallelRows(Rows(), kWorkOfAnEntry * entries.size() / Rows(), [&](int begin, int end) {
+      for (int row = begin; row < end; ++row)
+        std::sort(order.begin() + rowStarts_[row], order.begin() + rowStarts_[row + 1]);
+    });
     columns_.reserve(order.size()), entries_.reserve(order.size());
     for (const auto& [column, place] : order)
       columns_.push_back(column), entries_.push_back(entries[-place]);

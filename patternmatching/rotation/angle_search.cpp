@@ -75,15 +75,15 @@ void SearchAroundGroup(const Group& group, const SearchLevel& level, const Reach
 
 void SearchAroundCandidates(Candidates& candidates, const SearchLevel& level, const Reach& reach) {
   const std::vector<Group> groups = GroupByPosition(candidates);
-  const auto search = [&](int begin, int end) {
-    LevelScorer scorer(level);
+  const auto search = [&](LevelScorer& scorer, int begin, int end) {
     for (int i = begin; i < end; ++i) SearchAroundGroup(groups[i], level, reach, scorer);
   };
   constexpr size_t kBytesPerPixelAndDegree = 16;
   const TemplateLevel& unturned = level.search.learnt.rotation->levels[level.index][0];
   const size_t bytesEach =
       kBytesPerPixelAndDegree * unturned.width * unturned.height * (2 * reach.degrees + 1);
-  ParallelRows(int(groups.size()), bytesEach, search, WorkClass::kMatching);
+  ParallelRowsIn([&] { return LevelScorer(level); }, int(groups.size()), bytesEach, search,
+                 WorkClass::kMatching);
   std::erase_if(candidates, [](const Candidate& candidate) { return candidate.score == 0; });
   SortByScore(candidates);
 }

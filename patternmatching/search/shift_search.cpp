@@ -34,8 +34,7 @@ class Descent {
     const LevelPatterns pattern(level);
     const size_t samplesOfCandidate =
         pattern[0].level->sampleCount * std::tuple_size_v<PositionScores>;
-    const auto score = [&](int begin, int end) {
-      LevelScorer scorer(level);
+    const auto score = [&](LevelScorer& scorer, int begin, int end) {
       for (int i = begin; i < end; ++i) {
         const RectBounds around = PositionsAround(level, StartOf(candidates[i]), reach_);
         if (IsEmpty(around)) continue;
@@ -46,7 +45,8 @@ class Descent {
         }
       }
     };
-    ParallelRows(int(candidates.size()), samplesOfCandidate, score, WorkClass::kMatching);
+    ParallelRowsIn([&] { return LevelScorer(level); }, int(candidates.size()), samplesOfCandidate,
+                   score, WorkClass::kMatching);
   }
 
   // `index` is the candidate's. With the score 0 if there is nothing to be found.

@@ -17,14 +17,14 @@ KERNEL void KeepLarger(const double* scores, size_t count, double* best) {
 // For one thread, which gives it bands of rows from the top down.
 class BandScanner {
  public:
-  BandScanner(const SearchLevel& level, const LevelPatterns& patterns, double threshold,
-              size_t capacity, Plane<uint16_t> map)
+  BandScanner(const SearchLevel& level, LevelScorer& scorer, const LevelPatterns& patterns,
+              double threshold, size_t capacity, Plane<uint16_t> map)
       : area_(level.area),
         patterns_(patterns),
         threshold_(threshold),
         wantsPoses_(capacity > 0),
         map_(map),
-        scorer_(level),
+        scorer_(scorer),
         poses_(capacity) {}
 
   void Scan(int top, int bottom) {
@@ -81,7 +81,7 @@ class BandScanner {
   double threshold_;
   bool wantsPoses_;
   Plane<uint16_t> map_;
-  LevelScorer scorer_;
+  LevelScorer& scorer_;
   RotatedRectangularRegion::Columns seeds_[kTileRows];
   Candidates band_;
   BestCandidates poses_;
@@ -98,8 +98,8 @@ StartLevelScores ScanStartLevel(const SearchLevel& level, const LevelPatterns& p
   const RectBounds& bounds = level.area.bounds();
   const int bands = DivideRoundingUp(bounds.bottom - bounds.top, kTileRows);
   std::vector<Candidates> found(bands);
-  const auto scan = [&](int begin, int end) {
-    BandScanner scanner(level, patterns, threshold, capacity,
+  const auto scan = [&](LevelScorer& scorer, int begin, int end) {
+    BandScanner scanner(level, scorer, patterns, threshold, capacity,
                         {scores.best.data(), width, width, height});
     for (int band = begin; band < end; ++band) {
       const int top = bounds.top + band * kTileRows;
@@ -109,7 +109,8 @@ StartLevelScores ScanStartLevel(const SearchLevel& level, const LevelPatterns& p
   };
   const size_t productsPerBand = size_t(bounds.right - bounds.left) * kTileRows * patterns.size() *
                                  patterns[0].level->sampleCount;
-  ParallelRows(bands, productsPerBand / 2, scan, WorkClass::kMatching);
+  ParallelRowsIn([&] { return LevelScorer(level); }, bands, productsPerBand / 2, scan,
+                 WorkClass::kMatching);
 
   BestCandidates poses(capacity);
   for (const Candidates& part : found) poses.Insert(part);

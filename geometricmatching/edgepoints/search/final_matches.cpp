@@ -1,5 +1,4 @@
 // From candidates to matches: the exact pose, the scores, and the choice.
-#include "frame/parallel.h"
 #include "geometricmatching/edgepoints/search/search.h"
 #include "geometricmatching/scoring/edge_marks.h"
 #include "geometricmatching/scoring/match_lists.h"
@@ -79,12 +78,6 @@ Matches Accept(const Search& search, const Matches& candidates) {
   }
   if (accepted.size() > search.matchCount) accepted.resize(search.matchCount);
   return accepted;
-}
-
-void ForEachInParallel(Matches& matches, size_t work, auto body) {
-  ParallelRows(int(matches.size()), work, [&](int begin, int end) {
-    for (int i = begin; i < end; ++i) body(matches[i]);
-  });
 }
 
 // The pixels under the template, row by row and normalised.
