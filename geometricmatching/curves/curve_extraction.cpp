@@ -52,11 +52,13 @@ RectBounds TraceArea(GreyPlane pixels, const CurveOptions& options, bool pad,
 
 TraceMap MapOf(const RectBounds& area, const ROI_struct* roi) {
   TraceMap map(area);
+  const auto open = [&](int y, int first, int end) {
+    std::fill_n(&map[{first, y}], end - first, Mark::kFree);
+  };
   if (roi) {
-    map.BlockAll();
-    ForEachContourSpan(roi->first, area, [&](int y, int first, int end) {
-      std::fill_n(&map[{first, y}], end - first, Mark::kFree);
-    });
+    ForEachContourSpan(roi->first, area, open);
+  } else {
+    for (int y = area.top; y < area.bottom; ++y) open(y, area.left, area.right);
   }
   return map;
 }

@@ -1,18 +1,17 @@
 // Which pixels a trace may enter.
 #pragma once
 
-#include <algorithm>
 #include <span>
 #include <utility>
 #include <vector>
 
 #include "ovra/types.h"
-#include "platform/services/images/pixel_buffer.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace GeometricMatching {
 
 enum class Mark : uint8_t {
-  kFree,      // 0, as new memory is
+  kFree,
   kTaken,     // by a finished chain
   kCorridor,  // where a second trace may go
   kForward,   // the first half of the chain being traced
@@ -25,21 +24,11 @@ class TraceMap {
  public:
   static constexpr int kMargin = 2;
 
-  // All of the area is free.
+  // All blocked.
   explicit TraceMap(const RectBounds& area)
       : step_(area.right - area.left + 2 * kMargin),
         origin_((kMargin - area.top) * step_ + kMargin - area.left),
-        buffer_(step_ * (area.bottom - area.top + 2 * kMargin)),
-        marks_(reinterpret_cast<Mark*>(buffer_.data())) {
-    // The margins at the end of one row and at the start of the next lie side by side.
-    const ptrdiff_t count = buffer_.capacity(), ends = kMargin * step_ + kMargin;
-    std::fill_n(marks_, ends, Mark::kBlocked);
-    for (ptrdiff_t at = ends - 2 * kMargin + step_; at < count - ends; at += step_)
-      std::fill_n(marks_ + at, 2 * kMargin, Mark::kBlocked);
-    std::fill_n(marks_ + count - ends, ends, Mark::kBlocked);
-  }
-
-  void BlockAll() { std::fill_n(marks_, buffer_.capacity(), Mark::kBlocked); }
+        marks_(step_ * (area.bottom - area.top + 2 * kMargin), Mark::kBlocked) {}
 
   Mark& operator[](Point_struct at) { return marks_[origin_ + at.y * step_ + at.x]; }
   Mark operator[](Point_struct at) const { return marks_[origin_ + at.y * step_ + at.x]; }
@@ -81,8 +70,7 @@ class TraceMap {
   }
 
   ptrdiff_t step_, origin_;
-  PixelBuffer buffer_;
-  Mark* marks_;
+  LargeVector<Mark> marks_;
   std::vector<std::pair<Mark*, Mark>> covered_;  // by the corridor
 };
 

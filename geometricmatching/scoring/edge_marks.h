@@ -3,14 +3,14 @@
 
 #include "geometricmatching/curves/edge_points.h"
 #include "geometricmatching/scoring/match.h"
-#include "platform/services/images/pixel_buffer.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace GeometricMatching {
 
 class EdgeMarks {
  public:
   explicit EdgeMarks(TemplateSize size, std::span<const ModelCurve> curves = {})
-      : size_(size), buffer_(size_t(size.width) * size.height) {
+      : size_(size), marks_(size_t(size.width) * size.height) {
     for (const ModelCurve& curve : curves) {
       for (const PointDouble point : curve.points) Mark(point);
     }
@@ -19,15 +19,13 @@ class EdgeMarks {
   // Coordinates lose their fraction; a point outside is passed over.
   void Mark(PointDouble p) {
     if (p.x > -1 && p.y > -1 && p.x < size_.width && p.y < size_.height)
-      marks()[size_t(int(p.y)) * size_.width + int(p.x)] = 255;
+      marks_[size_t(int(p.y)) * size_.width + int(p.x)] = 255;
   }
-  operator GreyPlane() const { return {marks(), size_.width, size_.width, size_.height}; }
+  operator GreyPlane() const { return {marks_.data(), size_.width, size_.width, size_.height}; }
 
  private:
-  uint8_t* marks() const { return reinterpret_cast<uint8_t*>(buffer_.data()); }
-
   TemplateSize size_;
-  PixelBuffer buffer_;
+  LargeVector<uint8_t> marks_;
 };
 
 }  // namespace GeometricMatching
