@@ -13,6 +13,8 @@
 #include "ovra/frequency.h"
 #include "ovra/particles.h"
 #include "ovra/reconstruction.h"
+#include "ovra/scaling.h"
+#include "ovra/threshold.h"
 #include "ovra/transforms.h"
 #include "platform/services/attachments/custom_data.h"
 #include "testing/barcode_labels.h"
@@ -155,10 +157,24 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
       [](GRImage_struct* image) { return ovraSetSimpleCalibration2(image, &kGrid); },
       [](const TestImage& image) { return KindsOf(image); });
   const TestImage summand = CalibratedImage();
-  ExpectFailuresChangeNothing(
-      "add in place", CalibratedImage,
-      [&](GRImage_struct* image) { return ovraAdd(image, image, summand); },
-      [](const TestImage& image) { return bool(SamePixels(image, CalibratedImage())); });
+  using Image = GRImage_struct*;
+  const std::pair<const char*, std::function<int(Image)>> inPlace[] = {
+      {"add", [&](Image i) { return ovraAdd(i, i, summand); }},
+      {"shrink",
+       [](Image i) {
+         return ovraScale(i, i, 2, 2, OVRA_SCALE_SMALLER, {0, 0, 50, 50});
+       }},
+      {"resample",
+       [](Image i) {
+         return ovraResample(i, i, 30, 20, 1, {0, 0, 50, 50});
+       }},
+      {"threshold",
+       [](Image i) { return Owned(ovraAutoThreshold2(i, i, 2, 0, nullptr)) != nullptr; }}};
+  for (const auto& [name, call] : inPlace) {
+    ExpectFailuresChangeNothing(name, CalibratedImage, call, [](const TestImage& image) {
+      return bool(SamePixels(image, CalibratedImage()));
+    });
+  }
 
   const auto trained = [] {
     OwnedSession session = CustomSessionOf(Clouds({"nut", "screw"}, 12, 9));

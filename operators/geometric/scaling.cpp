@@ -119,9 +119,12 @@ Status ExpandImpl(const GRImage_struct* source, GRImage_struct* destination,
 Status ExtractImageWithOverlays(const GRImage_struct* source, GRImage_struct* destination,
                                 const RectBounds& bounds, int xStep, int yStep) {
   return StatusOf([&] {
-    const Status status = ExtractImpl(source, destination, bounds, xStep, yStep);
-    InvalidateCalibration(destination);
-    return status != kSuccess ? status : ThinOverlays(destination, xStep, yStep);
+    ThrowUnless(source && destination, kNotAnImage);
+    WriteApart(source, destination, [&](GRImage_struct* target) {
+      const Status status = ExtractImpl(source, target, bounds, xStep, yStep);
+      InvalidateCalibration(target);
+      ThrowIfError(status != kSuccess ? status : ThinOverlays(target, xStep, yStep));
+    });
   });
 }
 
@@ -140,9 +143,11 @@ Status ExtractImageWithOverlays2(const GRImage_struct* source, GRImage_struct* d
         ThrowIfError(CopyCalibrationForSubimage(source, target, corner));
       });
     }
-    ThrowIfError(ExtractImpl(source, destination, bounds, xStep, yStep));
-    if (!keeps) InvalidateCalibration(destination);
-    ThrowIfError(ThinOverlays(destination, xStep, yStep));
+    WriteApart(source, destination, [&](GRImage_struct* target) {
+      ThrowIfError(ExtractImpl(source, target, bounds, xStep, yStep));
+      if (!keeps) InvalidateCalibration(target);
+      ThrowIfError(ThinOverlays(target, xStep, yStep));
+    });
   });
 }
 
@@ -152,13 +157,15 @@ Status ResampleImageWithOverlays(const GRImage_struct* source, GRImage_struct* d
   return StatusOf([&] {
     ThrowUnless(source && destination, kNotAnImage);
     const RectBounds part = Intersection(bounds, BoundsOf(source));
-    ThrowIfError(ResampleImpl(source, destination, &bounds, width, height, method));
-    InvalidateCalibration(destination);
-    if (!keepOverlays) {
-      (void)ForceImOverlayDisposeOnImageWrite(destination);
-    } else if (HasPixels(destination)) {
-      ThrowIfError(ScaleImOverlays(destination, double(width) / (part.right - part.left),
-                                   double(height) / (part.bottom - part.top)));
-    }
+    WriteApart(source, destination, [&](GRImage_struct* target) {
+      ThrowIfError(ResampleImpl(source, target, &bounds, width, height, method));
+      InvalidateCalibration(target);
+      if (!keepOverlays) {
+        (void)ForceImOverlayDisposeOnImageWrite(target);
+      } else if (HasPixels(target)) {
+        ThrowIfError(ScaleImOverlays(target, double(width) / (part.right - part.left),
+                                     double(height) / (part.bottom - part.top)));
+      }
+    });
   });
 }

@@ -34,8 +34,9 @@ CallerRanges PaintManyClasses(const GRImage_struct* source, const GRImage_struct
                               GRImage_struct* destination, int classCount) {
   const ThresholdClasses classes =
       AutoMThresholdImpl(source, mask, classCount, ClassUnits::kValues);
+  CallerRanges ranges = CopyToCaller<ThresholdRange_struct>(classes.ranges);
   PaintClasses(source, mask, destination, classes);
-  return CopyToCaller<ThresholdRange_struct>(classes.ranges);
+  return ranges;
 }
 
 CallerRanges PaintTwoClasses(const GRImage_struct* source, const GRImage_struct* mask,
@@ -45,9 +46,10 @@ CallerRanges PaintTwoClasses(const GRImage_struct* source, const GRImage_struct*
   ThrowUnless(source->type != OVRA_IMAGE_U16, kTypeNotSupported);
   const ThresholdClasses reported =
       TwoClassesAt(threshold, source->type, ThresholdLevelCount(source));
+  CallerRanges ranges = CopyToCaller<ThresholdRange_struct>(reported.ranges);
   PaintClasses(source, mask, destination,
                TwoClassesAt(threshold, source->type, int(LookupTableSize(source->type))));
-  return CopyToCaller<ThresholdRange_struct>(reported.ranges);
+  return ranges;
 }
 
 template <class Entry>
@@ -116,8 +118,8 @@ extern "C" ThresholdRange_struct* ovraAutoThreshold3(
     if (classCount > 2) return PaintManyClasses(source, mask, destination, classCount);
     PixelValueRange range =
         bounds ? PixelValueRange{bounds->minimum, bounds->maximum} : kWidestThresholdBounds;
-    ThrowIfError(AutoBThresholdImpl(source, destination, method, objectType, newValue, range, roi));
     CallerRanges objects = NewResult<ThresholdRange_struct>();
+    ThrowIfError(AutoBThresholdImpl(source, destination, method, objectType, newValue, range, roi));
     *objects = {range.minimum, range.maximum, 0, 0};
     return objects;
   };
