@@ -1,6 +1,6 @@
 #include "codes/linear/boxes.h"
 
-#include "gauging/edgesearch/code_search.h"
+#include "codes/code_search.h"
 #include "geometry/points.h"
 #include "platform/kernels/numbers.h"
 #include "platform/services/regions/angles.h"
@@ -62,8 +62,8 @@ const std::vector<EdgeRecord>& FindEdgesAlongTurnedLine(EdgeSearch& search,
                                                         const GRImage_struct* image,
                                                         PointDouble centre, PointDouble startOffset,
                                                         PointDouble endOffset, double angle) {
-  search.FindEdgesBetween(image, ToFloat(Turned(centre, startOffset, angle)),
-                          ToFloat(Turned(centre, endOffset, angle)));
+  search.FindEdges(image, SearchSegment::Between(ToFloat(Turned(centre, startOffset, angle)),
+                                                 ToFloat(Turned(centre, endOffset, angle))));
   return search.edges;
 }
 

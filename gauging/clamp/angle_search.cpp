@@ -81,10 +81,10 @@ enum class Prefer { kWider, kNarrower };
 // Among equal distances the one nearest to the region's direction stays, and then the earliest.
 void KeepBetter(std::optional<ClampCandidate>& best, const ClampCandidate& other, Prefer prefer) {
   if (best) {
-    const double wider = other.distance - best->distance;
-    const double gain = std::abs(wider) >= kTiny
-                            ? (prefer == Prefer::kWider ? wider : -wider)
-                            : std::abs(best->relativeAngle) - std::abs(other.relativeAngle);
+    double gain = other.distance - best->distance;
+    if (prefer == Prefer::kNarrower) gain = -gain;
+    if (std::abs(gain) < kTiny)
+      gain = std::abs(best->relativeAngle) - std::abs(other.relativeAngle);
     if (gain < kTiny) return;
   }
   best = other;

@@ -40,7 +40,8 @@ std::vector<ClampCurve> WithPolarity(const Scene& scene, std::vector<ClampCurve>
   const PointDouble direction = DirectionAt(scene.angle);
   std::erase_if(curves, [&](const ClampCurve& curve) {
     const PointDouble point = (curve.*extreme).point;
-    search.FindEdgesBetween(scene.image, ToFloat(point - direction), ToFloat(point + direction));
+    search.FindEdges(scene.image, SearchSegment::Between(ToFloat(point - direction),
+                                                         ToFloat(point + direction)));
     return search.edges.empty() ||
            bool(search.edges[0].rising) != (polarity == OVRA_POLARITY_RISING);
   });

@@ -45,8 +45,8 @@ bool HasContrastNearSegmentEnds(const Scene& scene, PointDouble a, PointDouble b
   const float threshold = 0.65f * scene.edgeThreshold * (reach < 1 ? 0.5f : 1);
   const PointDouble step = std::max(reach, 1.) / length * (b - a);
   EdgeSearch search(scene.image->type);
-  return search.MeasureLineScore(scene.image, ToFloat(a), ToFloat(a + step)) > threshold ||
-         search.MeasureLineScore(scene.image, ToFloat(b - step), ToFloat(b)) > threshold;
+  return search.MeasureLineScore(scene.image, {ToFloat(a), ToFloat(a + step)}) > threshold ||
+         search.MeasureLineScore(scene.image, {ToFloat(b - step), ToFloat(b)}) > threshold;
 }
 
 double AngleBetween(double a, double b) { return std::abs(std::remainder(a - b, 360)); }
@@ -77,7 +77,11 @@ void SnapVertexAngles(HullVertex& vertex, double regionAngle, double cutLength) 
 
 bool IsSpike(const HullVertex& vertex) {
   double turn = vertex.out - vertex.in;
-  turn = turn < 0 ? turn + 360 : turn > 270 ? 360 - turn : turn;
+  if (turn < 0) {
+    turn += 360;
+  } else if (turn > 270) {
+    turn = 360 - turn;
+  }
   return turn > 160 && turn < 180;
 }
 

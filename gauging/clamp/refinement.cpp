@@ -18,8 +18,8 @@ PointDouble RefineByProbes(const Scene& scene, PointDouble point, PointDouble in
   std::optional<PointDouble> outermost;
   for (int offset = 6; offset >= -6; offset -= 2) {
     const PointDouble probe = point + offset * along;
-    search.FindEdgesBetween(scene.image, ToFloat(probe - 2 * inwards),
-                            ToFloat(probe + 2 * inwards));
+    search.FindEdges(scene.image, SearchSegment::Between(ToFloat(probe - 2 * inwards),
+                                                         ToFloat(probe + 2 * inwards)));
     if (search.edges.empty()) continue;
     const PointDouble edge =
         ToDouble(std::ranges::max(search.edges, {}, &EdgeRecord::strength).point);

@@ -48,6 +48,15 @@ constexpr int KernelWeight(uint32_t i, uint32_t kernelSize) {
   return fromCentre < -2 ? -2 : fromCentre > 2 ? 2 : int(fromCentre);
 }
 
+// A derivative has an extremum wherever its slope changes between 1, rising, and -1, falling. Where
+// it is level the slope stays what it was, so a plateau counts at its last sample, and a mere step
+// on the way up or down does not. `slope` is that before `from`.
+KERNEL_INLINE int SlopeBetween(float from, float to) { return (to > from) - (to < from); }
+KERNEL_INLINE int SlopeAfter(int slope, float from, float to) {
+  const int next = SlopeBetween(from, to);
+  return next | (slope & -int(next == 0));
+}
+
 // Of the vertex of the parabola through three values, from the middle one; 0 on a straight line.
 KERNEL_INLINE float VertexOffset(float before, float at, float after) {
   const float curvature = after + before - (at + at);

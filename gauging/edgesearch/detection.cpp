@@ -5,12 +5,6 @@
 
 #include "gauging/edgesearch/edge_search.h"
 
-namespace {
-
-int SlopeBetween(float from, float to) { return (to > from) - (to < from); }
-
-}  // namespace
-
 // Works in the units of the derivative as it was filtered. Nearly all extrema are noise, so they
 // are listed without a branch, and only edges get a record.
 class EdgeSearch::Detector {
@@ -31,27 +25,29 @@ class EdgeSearch::Detector {
       while (MergeExtrema()) continue;
       RecordMerged(measureNoise);
     } else {
-      search_.searchMode == kStopAtFirstEdge ? RecordFirst(mustConfirm) : RecordEach();
+      if (search_.searchMode == kStopAtFirstEdge) {
+        RecordFirst(mustConfirm);
+      } else {
+        RecordEach();
+      }
       DropRelativelyWeakEdges();
     }
     Normalise();
   }
 
  private:
-  // A plateau counts at its last sample.
   void FindExtrema(bool withLast) {
     if (search_.extrema_.size() <= count_) search_.extrema_.resize(count_ + 1);
     Extremum* const list = search_.extrema_.data();
     const float* const d = d_;
     const uint32_t first = hysteresis_ > 0 ? 2 : 1, end = count_ + withLast;
     size_t size = 0;
-    int lastSlope = SlopeBetween(d[first - 1], d[first]);
+    int slope = SlopeBetween(d[first - 1], d[first]);
     for (uint32_t k = first; k < end; ++k) {
-      const int slope = SlopeBetween(d[k], d[k + 1]);
-      const int newSlope = slope | (lastSlope & -int(slope == 0));
+      const int next = SlopeAfter(slope, d[k], d[k + 1]);
       list[size] = {d[k], k};
-      size += newSlope != lastSlope;
-      lastSlope = newSlope;
+      size += next != slope;
+      slope = next;
     }
     extrema_ = {list, size};
   }
@@ -126,7 +122,8 @@ class EdgeSearch::Detector {
         kept -= (isNear(e.value, before) && beforeStrength > strength) ||
                 (isNear(e.value, after) && afterStrength >= strength);
       }
-      before = e.value, beforeStrength = strength;
+      before = e.value;
+      beforeStrength = strength;
     }
     extrema_ = extrema_.first(kept);
     return kept < size;
@@ -152,7 +149,9 @@ class EdgeSearch::Detector {
     float low = INFINITY, high = 0, sum = 0;
     for (const auto& element : list) {
       const float strength = strengthOf(element);
-      low = std::min(low, strength), high = std::max(high, strength), sum += strength;
+      low = std::min(low, strength);
+      high = std::max(high, strength);
+      sum += strength;
     }
     if (!(high - low > search_.minStrengthSpread)) return 0;
     return sum / float(list.size()) * search_.relativeThreshold * 0.01f;

@@ -41,7 +41,11 @@ void ReportProfile(const EdgeSearch& search, TypedArray1D<double>& profile) {
 
 void PathReport::Fill(const EdgeSearch& search, uint32_t process) {
   ReportEdges(search, process, edges);
-  search.noProfile ? profile.Reset() : ReportProfile(search, profile);
+  if (search.noProfile) {
+    profile.Reset();
+  } else {
+    ReportProfile(search, profile);
+  }
   conversionOk = search.conversionOk;
 }
 
@@ -57,7 +61,7 @@ Status EdgeToolImpl(const GRImage_struct* image, const ROI_struct* roi, const Ed
   return StatusOf([&] {
     EdgeSearch search(image, options ? *options : kDefaultEdgeOptions);
     search.noProfile = !profile;
-    EdgeSearchAlongPath(search, image, roi, reverse, {.measureNoise = true});
+    EdgeSearchAlongPath(search, image, roi, reverse);
     ThrowUnless(process <= OVRA_PROCESS_STRONGEST, kBadEdgeProcess);
     ReportEdges(search, process, edges);
     SetIfGiven(conversionOk, search.conversionOk);

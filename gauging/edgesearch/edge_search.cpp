@@ -12,6 +12,14 @@ constexpr float kLongestInImageSizes = 16;
 
 }  // namespace
 
+SearchSegment SearchSegment::Between(PointFloat start, PointFloat end) {
+  return {start, end, UnitDirection(start, end), SegmentLength(start, end)};
+}
+
+SearchSegment SearchSegment::From(PointFloat start, PointFloat direction, float length) {
+  return {start, MovedAlong(start, direction, length), direction, length};
+}
+
 void EdgeSearchSettings::SetKernelSize(uint32_t size) {
   ThrowUnless(size % 2 == 1 && size >= 3 && size <= kLargestKernel, kBadEdgeKernelSize);
   kernelSize = size;
@@ -37,25 +45,22 @@ void EdgeSearchSettings::Apply(const EdgeOptions& options) {
   lineCombination = options.columnProcessingMode;
 }
 
-void EdgeSearchSettings::SetSegment(PointFloat start, PointFloat end) {
-  startPoint = start;
-  endPoint = end;
-  length = SegmentLength(start, end);
-  if (length > 0) direction = UnitDirection(start, end);
-}
-
 EdgeSearch::EdgeSearch(const GRImage_struct* image, const EdgeOptions& options)
     : EdgeSearch(image->type) {
   calibration = ImageCalibrationView(image);
   Apply(options);
 }
 
-void EdgeSearch::ClearResults() {
+void EdgeSearchResult::ClearResults() {
   edges.clear();
   calibratedEdges.clear();
   derivative.clear();
+  covered = {};
   startOffset = 0;
+  step = 1;
+  lineCount = 0;
   noise = 0;
+  conversionOk = true;
 }
 
 void EdgeSearch::CheckType(const GRImage_struct* image) const {
@@ -63,33 +68,40 @@ void EdgeSearch::CheckType(const GRImage_struct* image) const {
               kTypeNotSupported);
 }
 
-// Cuts the segment to the region and the bounds, and to what the band leaves of it. False when that
-// is nothing.
-bool EdgeSearch::LayBand(const GRImage_struct* image, const ROI_struct* clipRegion,
-                         const ClipRectangle& bounds, BandShape shape, Band& band) {
-  requestedStart_ = startPoint;
-  LineFloat segment{startPoint, endPoint};
-  const auto follow = [&] {
-    if (segment.start == startPoint && segment.end == endPoint) return length > 0;
-    startPoint = segment.start, endPoint = segment.end;
-    length = SegmentLength(segment);
-    startOffset = SegmentLength(requestedStart_, startPoint);
-    return length > 0;
+// Lays the band along what is left of the segment in the region and the bounds, and leaves that in
+// `covered`. False when nothing is.
+bool EdgeSearch::LayBand(const GRImage_struct* image, const SearchSegment& segment,
+                         const ROI_struct* clipRegion, const ClipRectangle& bounds, BandShape shape,
+                         Band& band) {
+  covered = segment;
+  LineFloat cut{segment.start, segment.end};
+  const auto cover = [&] {
+    // A length that was given stays as it is, unless there is a cut.
+    if (cut.start != covered.start || cut.end != covered.end) {
+      covered.start = cut.start;
+      covered.end = cut.end;
+      covered.length = SegmentLength(cut);
+      startOffset = SegmentLength(segment.start, cut.start);
+    }
+    return covered.length > 0;
   };
-  if (!HasPixels(image) || !ClipSegmentToROI(segment, clipRegion) || !follow()) return false;
-  if (!ClipSegmentToRectangle(segment, bounds) || !follow() || shape.lineCount == 0) return false;
-  direction = {(endPoint.x - startPoint.x) / length, (endPoint.y - startPoint.y) / length};
+  if (!HasPixels(image) || !ClipSegmentToROI(cut, clipRegion) || !cover()) return false;
+  if (!ClipSegmentToRectangle(cut, bounds) || !cover() || shape.lineCount == 0) return false;
+  covered.direction = {(cut.end.x - cut.start.x) / covered.length,
+                       (cut.end.y - cut.start.y) / covered.length};
 
-  band = FitBandIntoImage(segment, direction, length, shape, maxTrimFactor, *image);
+  band = FitBandIntoImage(cut, covered.direction, covered.length, shape, maxTrimFactor, *image);
   lineCount = band.lineCount;
-  if (!follow()) return false;
-  if (ConvertsEachPoint(calibration) && !MoveToCorrectedImage(bounds, band)) return false;
-  ExtendBand(band, direction, shape.margin);
-  return length + shape.margin <=
+  if (!cover()) return false;
+  if (ConvertsEachPoint(calibration) && !MoveToCorrectedImage(segment.start, bounds, band))
+    return false;
+  ExtendBand(band, covered.direction, shape.margin);
+  return covered.length + shape.margin <=
          kLongestInImageSizes * (float(image->width) + float(image->height));
 }
 
-bool EdgeSearch::MoveToCorrectedImage(const ClipRectangle& bounds, Band& band) {
+bool EdgeSearch::MoveToCorrectedImage(PointFloat requestedStart, const ClipRectangle& bounds,
+                                      Band& band) {
   PointConverter convert{calibration};
   const auto [low, high] = bounds;
   PointFloat outline[] = {low, {high.x, low.y}, high, {low.x, high.y}};
@@ -97,10 +109,11 @@ bool EdgeSearch::MoveToCorrectedImage(const ClipRectangle& bounds, Band& band) {
   band.boundsTest = calibration.IsNonLinear() || TestPolygonConvexity<PointFloat>(outline) == 0;
 
   for (PointFloat& corner : band.corners) corner = convert.ToCorrected(corner);
-  SetSegment(convert.ToCorrected(startPoint), convert.ToCorrected(endPoint));
-  startOffset = SegmentLength(convert.ToCorrected(requestedStart_), startPoint);
+  covered =
+      SearchSegment::Between(convert.ToCorrected(covered.start), convert.ToCorrected(covered.end));
+  startOffset = SegmentLength(convert.ToCorrected(requestedStart), covered.start);
   conversionOk &= convert.allValid;
-  return length > 0 && std::isfinite(startOffset);
+  return covered.length > 0 && std::isfinite(startOffset);
 }
 
 void EdgeSearch::SampleLevels(const GRImage_struct* image, const Band& band, uint32_t samples) {
@@ -118,11 +131,13 @@ bool EdgeSearch::SampleProfile(const GRImage_struct* image, const Band& band, ui
   }
   if (allowDirectSampling && interpolation == kZeroOrder && !ConvertsEachPoint(calibration)) {
     const float spacing = float(lineGap) + 1;
-    const PointFloat across{-direction.y * spacing, direction.x * spacing};
-    const bool ofIntegers = imageType != OVRA_IMAGE_FLOAT;
-    ofIntegers ? SampleBandDirect(image, band, across, profileSums_, samples)
-               : SampleBandDirect(image, band, across, profileValues_, samples);
-    return ofIntegers;
+    const PointFloat across{-covered.direction.y * spacing, covered.direction.x * spacing};
+    if (imageType == OVRA_IMAGE_FLOAT) {
+      SampleBandDirect(image, band, across, profileValues_, samples);
+      return false;
+    }
+    SampleBandDirect(image, band, across, profileSums_, samples);
+    return true;
   }
   if (SumsInIntegers()) {
     ThrowIfError(ResampleQuadrilateralProfile(image, profileSums_, band.corners, interpolation,
@@ -135,47 +150,53 @@ bool EdgeSearch::SampleProfile(const GRImage_struct* image, const Band& band, ui
   return false;
 }
 
-void EdgeSearch::FindEdges(const GRImage_struct* image, const EdgeSearchFlags& flags) {
+void EdgeSearch::FindEdges(const GRImage_struct* image, const SearchSegment& segment,
+                           const EdgeSearchFlags& flags) {
   CheckType(image);
   ClearResults();
   const auto margin = float(kernelSize / 2);
+  const PointFloat direction = segment.direction;
   const PointFloat reach{std::abs(margin * direction.x), std::abs(margin * direction.y)};
   const ClipRectangle bounds{{direction.x + reach.x, direction.y + reach.y},
                              {float(image->width - 1) - direction.x - reach.x,
                               float(image->height - 1) - direction.y - reach.y}};
   Band band;
-  if (!LayBand(image, flags.clipRegion, bounds, {width, lineGap + 1.0, margin}, band)) return;
+  if (!LayBand(image, segment, flags.clipRegion, bounds, {width, lineGap + 1.0, margin}, band))
+    return;
 
+  const float length = covered.length;
   step = length > 1 ? length / std::floor(length) : length;
   const bool inSums = SampleProfile(image, band, uint32_t(length + 1) + kernelSize - 1);
   const bool onlyConfirmed = inSums && searchMode == kStopAtFirstEdge && noProfile;
-  const bool mask = flags.maskInvalidSamples && !onlyConfirmed;
-  inSums ? FilterProfile<int32_t>(profileSums_, kernelSize, mask, derivative)
-         : FilterProfile<float>(profileValues_, kernelSize, mask, derivative);
-  if (flags.detect || onlyConfirmed) DetectEdges(flags.measureNoise, onlyConfirmed);
-  if (!edges.empty()) PlaceEdgesOnSegment();
+  if (inSums) {
+    FilterProfile<int32_t>(profileSums_, kernelSize, /*maskInvalidSamples=*/false, derivative);
+  } else {
+    FilterProfile<float>(profileValues_, kernelSize, /*maskInvalidSamples=*/false, derivative);
+  }
+  DetectEdges(flags.measureNoise, onlyConfirmed);
+  if (!edges.empty()) PlaceEdgesOnSegment(segment.start);
 }
 
-void EdgeSearch::PlaceEdgesOnSegment() {
+void EdgeSearch::PlaceEdgesOnSegment(PointFloat requestedStart) {
   // In the corrected image the start that was asked for need not lie on the line searched.
   const bool corrected = ConvertsEachPoint(calibration);
   const PointFloat origin =
-      corrected ? MovedAlong(startPoint, direction, -startOffset) : requestedStart_;
+      corrected ? MovedAlong(covered.start, covered.direction, -startOffset) : requestedStart;
   for (EdgeRecord& edge : edges)
-    edge.point = ToFloat(ToDouble(origin) + edge.position * ToDouble(direction));
+    edge.point = ToFloat(ToDouble(origin) + edge.position * ToDouble(covered.direction));
 
   if (!calibration.IsCalibrated()) {
     for (size_t i = 1; i < edges.size(); ++i)
       edges[i - 1].distanceToNext = float(edges[i].position - edges[i - 1].position);
-    edges.back().distanceToNext = length;
+    edges.back().distanceToNext = covered.length;
     return;
   }
   PointConverter convert{calibration};
-  const PointFloat realStart = convert.ToRealWorld(requestedStart_);
+  const PointFloat realStart = convert.ToRealWorld(requestedStart);
   for (EdgeRecord& edge : edges) {
     if (corrected) {
       edge.point = convert.FromCorrected(edge.point);
-      edge.position = SegmentLength(requestedStart_, edge.point);
+      edge.position = SegmentLength(requestedStart, edge.point);
     }
     EdgeRecord& real = calibratedEdges.emplace_back(edge);
     real.point = convert.ToRealWorld(edge.point);
@@ -184,18 +205,19 @@ void EdgeSearch::PlaceEdgesOnSegment() {
   conversionOk &= convert.allValid;
 }
 
-float EdgeSearch::MeasureLineScore(const GRImage_struct* image, PointFloat start, PointFloat end,
-                                   const ROI_struct* clipRegion, uint32_t edgePolarity,
-                                   uint32_t rakeDirection) {
+float EdgeSearch::MeasureLineScore(const GRImage_struct* image, const LineFloat& line,
+                                   uint32_t edgePolarity, uint32_t rakeDirection) {
   CheckType(image);
-  risingMean = fallingMean = lineScore = 0;
-  SetSegment(start, end);
+  ClearResults();
   const ClipRectangle bounds{{1, 1}, {float(image->width - 2), float(image->height - 2)}};
   Band band;
-  if (!LayBand(image, clipRegion, bounds, {kernelSize, 1, 0}, band) || lineCount != kernelSize)
+  if (!LayBand(image, SearchSegment::Between(line.start, line.end), nullptr, bounds,
+               {kernelSize, 1, 0}, band) ||
+      lineCount != kernelSize) {
     return 0;
+  }
 
-  const auto columns = uint32_t(length + 1);
+  const auto columns = uint32_t(covered.length + 1);
   SampleLevels(image, band, columns);
   int64_t rising = 0, falling = 0;
   for (size_t x = 0; x < columns; ++x) {
@@ -207,24 +229,21 @@ float EdgeSearch::MeasureLineScore(const GRImage_struct* image, PointFloat start
     rising += std::max<int64_t>(sum, 0);
     falling -= std::min<int64_t>(sum, 0);
   }
-  risingMean = double(rising / columns) / kernelNormaliser();
-  fallingMean = double(falling / columns) / kernelNormaliser();
+  // Towards the right of the line, as seen on the screen.
+  const double risingMean = double(rising / columns) / kernelNormaliser();
+  const double fallingMean = double(falling / columns) / kernelNormaliser();
 
-  if (edgePolarity == OVRA_POLARITY_ALL)
-    return lineScore = float(std::max(risingMean, fallingMean));
+  if (edgePolarity == OVRA_POLARITY_ALL) return float(std::max(risingMean, fallingMean));
   const bool towardsRight =
       rakeDirection == OVRA_RIGHT_TO_LEFT || rakeDirection == OVRA_TOP_TO_BOTTOM;
-  return lineScore = float((edgePolarity == OVRA_POLARITY_RISING) == towardsRight ? risingMean
-                                                                                  : fallingMean);
+  return float((edgePolarity == OVRA_POLARITY_RISING) == towardsRight ? risingMean : fallingMean);
 }
 
-void EdgeSearch::SortEdgesByStrengthFrom(const std::vector<EdgeRecord>& source,
-                                         std::vector<EdgeRecord>& sorted, size_t first) {
-  sorted = source;
+void EdgeSearch::SortEdgesByStrengthFrom(std::vector<EdgeRecord>& edges, size_t first) {
   // The order of equal strengths is that of a selection sort.
   const auto strengthOf = [](const EdgeRecord& edge) { return float(edge.strength); };
-  for (size_t i = first; i + 1 < sorted.size(); ++i) {
-    const auto rest = std::span(sorted).subspan(i);
+  for (size_t i = first; i + 1 < edges.size(); ++i) {
+    const auto rest = std::span(edges).subspan(i);
     std::swap(rest[0], *std::ranges::max_element(rest, {}, strengthOf));
   }
 }

@@ -1,7 +1,7 @@
 // The search for edges along one segment; ovra/edge_tool.h describes the method.
 //
 //   EdgeSearch search(image, options);
-//   search.FindEdgesBetween(image, start, end);
+//   search.FindEdges(image, SearchSegment::Between(start, end));
 //   for (const EdgeRecord& edge : search.edges) ...
 //
 // An object serves one thread, for any number of searches; once its lists have grown, a search
@@ -19,6 +19,16 @@
 
 inline constexpr EdgeOptions kDefaultEdgeOptions{OVRA_POLARITY_ALL,  3, 3, 10, 4,
                                                  OVRA_COLUMNS_MEDIAN};
+
+// Where a search runs. Without a length it finds nothing.
+struct SearchSegment {
+  PointFloat start{}, end{};
+  PointFloat direction{1, 0};  // a unit vector
+  float length = 0;
+
+  static SearchSegment Between(PointFloat start, PointFloat end);
+  static SearchSegment From(PointFloat start, PointFloat direction, float length);
+};
 
 struct EdgeRecord {
   PointFloat point;
@@ -56,14 +66,9 @@ struct EdgeSearchSettings {
   // `derivative` is of no interest and is not normalised. A first edge in a sum of integers then
   // counts only if the hysteresis confirms it.
   bool noProfile = false;
-  bool allowDirectSampling =
-      true;  // a faster walk over nearest pixels; it may break ties otherwise
+  // A faster walk over nearest pixels, which may break ties otherwise.
+  bool allowDirectSampling = true;
   ImageCalibrationView calibration{};
-
-  // The segment. The caller sets all four, or calls SetSegment; a search leaves the part that it
-  // covered, in the corrected image under a calibration that is not linear.
-  PointFloat startPoint{}, endPoint{}, direction{1, 0};
-  float length = 0;
 
   // These check what they set.
   void SetKernelSize(uint32_t size);
@@ -71,20 +76,34 @@ struct EdgeSearchSettings {
   void SetPolarity(uint32_t value);
   // Also derives the hysteresis from the threshold.
   void Apply(const EdgeOptions& options);
-  // A segment of no length keeps the direction.
-  void SetSegment(PointFloat start, PointFloat end);
 
   uint32_t kernelNormaliser() const { return kernelSize - 2; }
 };
 
 struct EdgeSearchFlags {
-  bool detect = true;                      // false stops at the derivative, which is not normalised
   const ROI_struct* clipRegion = nullptr;  // as for ClipSegmentToROI
-  bool maskInvalidSamples = false;         // no derivative where a sample under the kernel is -1
   bool measureNoise = false;               // counts only where extrema are merged
 };
 
-class EdgeSearch : public EdgeSearchSettings {
+// What the last search found.
+struct EdgeSearchResult {
+  std::vector<EdgeRecord> edges;            // in path order
+  std::vector<EdgeRecord> calibratedEdges;  // the same in the real world, under a calibration
+  std::vector<float> derivative;            // a value for each sample, between two zeros
+  // The part of the segment that was searched, or what was left of it when nothing could be. Under
+  // a calibration that is not linear, and with a derivative, it lies in the corrected image.
+  SearchSegment covered;
+  float startOffset = 0;     // from the start asked for to the first sample
+  float step = 1;            // between samples
+  uint32_t lineCount = 0;    // the lines that were sampled
+  double noise = 0;          // the strongest weak extremum after the last edge
+  bool conversionOk = true;  // false where the calibration does not hold
+
+  // The lists keep their memory.
+  void ClearResults();
+};
+
+class EdgeSearch : public EdgeSearchSettings, public EdgeSearchResult {
  public:
   explicit EdgeSearch(uint32_t type) { imageType = type; }
   explicit EdgeSearch(const EdgeSearchSettings& model) : EdgeSearchSettings(model) {}
@@ -95,44 +114,21 @@ class EdgeSearch : public EdgeSearchSettings {
 
   // Searches what lies of the segment in the image, less the kernel's reach; that may be nothing.
   // kTypeNotSupported for a complex image or one of another type than the search.
-  void FindEdges(const GRImage_struct* image, const EdgeSearchFlags& flags = {});
-  void FindEdgesBetween(const GRImage_struct* image, PointFloat start, PointFloat end,
-                        const EdgeSearchFlags& flags = {}) {
-    SetSegment(start, end);
-    FindEdges(image, flags);
-  }
+  void FindEdges(const GRImage_struct* image, const SearchSegment& segment,
+                 const EdgeSearchFlags& flags = {});
 
-  // Searches along points about a pixel apart, of which half a kernel at either end is margin.
-  // Where the band leaves the image there are no edges. `points` are used up.
-  void FindEdgesAlongPointPath(const GRImage_struct* image, std::span<PointFloat> points,
-                               bool detect, bool measureNoise);
+  // Searches along points about a pixel apart, of which half a kernel at either end is margin, and
+  // measures noise. Where the band leaves the image there are no edges. `points` are used up.
+  void FindEdgesAlongPointPath(const GRImage_struct* image, std::span<PointFloat> points);
 
-  // How strong an edge runs *along* the segment: the mean derivative across it, also left in
-  // `lineScore`. `edgePolarity` is that seen by the lines of a rake in `rakeDirection`, and the
-  // segment runs from its first line to its last. 0 where the kernel does not fit into the image.
-  float MeasureLineScore(const GRImage_struct* image, PointFloat start, PointFloat end,
-                         const ROI_struct* clipRegion = nullptr,
+  // How strong an edge runs *along* the line: the mean derivative across it. `edgePolarity` is that
+  // seen by the lines of a rake in `rakeDirection`, and the line runs from the rake's first line to
+  // its last. 0 where the kernel does not fit into the image. The results are used up.
+  float MeasureLineScore(const GRImage_struct* image, const LineFloat& line,
                          uint32_t edgePolarity = OVRA_POLARITY_ALL, uint32_t rakeDirection = 0);
 
-  // `sorted` becomes a copy of `source`, which it may be, with the strongest first from `first` on.
-  static void SortEdgesByStrengthFrom(const std::vector<EdgeRecord>& source,
-                                      std::vector<EdgeRecord>& sorted, size_t first = 0);
-
-  // Leaves what a search outside the image leaves.
-  void ClearResults();
-
-  std::vector<EdgeRecord> edges;            // in path order
-  std::vector<EdgeRecord> calibratedEdges;  // the same in the real world, under a calibration
-  std::vector<EdgeRecord> sortedEdges;      // for the caller's SortEdgesByStrengthFrom
-  std::vector<float> derivative;            // a value for each sample, between two zeros
-  float step = 1;                           // between samples
-  float startOffset = 0;                    // from the start asked for to the first sample
-  uint32_t lineCount = 0;                   // the lines that were sampled
-  double noise = 0;                         // the strongest weak extremum after the last edge
-  bool conversionOk = true;  // cleared where the calibration does not hold; no search sets it
-  float lineScore = 0;
-  double risingMean = 0,
-         fallingMean = 0;  // towards the right of the segment, as seen on the screen
+  // Puts the strongest first, from the edge `first` on.
+  static void SortEdgesByStrengthFrom(std::vector<EdgeRecord>& edges, size_t first = 0);
 
  private:
   struct Extremum {
@@ -143,16 +139,17 @@ class EdgeSearch : public EdgeSearchSettings {
 
   bool SumsInIntegers() const { return imageType != OVRA_IMAGE_FLOAT && lineCount <= 4096; }
   void CheckType(const GRImage_struct* image) const;
-  bool LayBand(const GRImage_struct* image, const ROI_struct* clipRegion,
-               const ClipRectangle& bounds, BandShape shape, Band& band);
-  bool MoveToCorrectedImage(const ClipRectangle& bounds, Band& band);
+  bool LayBand(const GRImage_struct* image, const SearchSegment& segment,
+               const ROI_struct* clipRegion, const ClipRectangle& bounds, BandShape shape,
+               Band& band);
+  bool MoveToCorrectedImage(PointFloat requestedStart, const ClipRectangle& bounds, Band& band);
   bool SampleProfile(const GRImage_struct* image, const Band& band, uint32_t samples);
   void SampleLevels(const GRImage_struct* image, const Band& band, uint32_t samples);
   void DetectEdges(bool measureNoise, bool mustConfirm);
-  void PlaceEdgesOnSegment();
+  void PlaceEdgesOnSegment(PointFloat requestedStart);
   void PlaceEdgesOnPoints(std::span<PointFloat> points);
 
-  PointFloat requestedStart_{};
+  // Working memory.
   std::vector<int32_t> profileSums_;
   std::vector<float> profileValues_;
   std::vector<Extremum> extrema_;

@@ -8,7 +8,7 @@ namespace {
 void BM_TinyEdgeSearch(benchmark::State& state) {
   const TestImage image = EdgeScene(40, 40, HalfPlaneDepth({20, 20}, 0));
   EdgeSearch search({.kernelSize = 5, .interpolation = uint32_t(state.range(0))});
-  for (auto _ : state) search.FindEdgesBetween(image, {15.3, 18.1}, {24.8, 21.2});
+  for (auto _ : state) search.FindEdges(image, SearchSegment::Between({15.3, 18.1}, {24.8, 21.2}));
 }
 BENCHMARK(BM_TinyEdgeSearch)->ArgName("interpolation")->Arg(0)->Arg(1);
 

@@ -46,8 +46,9 @@ TEST(EdgeSearch, RulesOfDetection) {
   for (const Case& c : cases) {
     EdgeSearch search(c.settings);
     search.imageType = OVRA_IMAGE_FLOAT;
-    search.FindEdgesBetween(ImageWithDerivative(c.derivative), {2, 2},
-                            {float(c.derivative.size() + 1), 2}, {.measureNoise = true});
+    search.FindEdges(ImageWithDerivative(c.derivative),
+                     SearchSegment::Between({2, 2}, {float(c.derivative.size() + 1), 2}),
+                     {.measureNoise = true});
     EXPECT_EQ(FieldOf(search.edges, &EdgeRecord::signedStrength), c.strengths) << c.name;
     EXPECT_EQ(FieldOf(search.edges, &EdgeRecord::noise), c.noises) << c.name;
   }
@@ -72,7 +73,7 @@ TEST(EdgeSearch, EveryWayOfSamplingFindsAStep) {
                                           {0, 3, UINT32_MAX, 10, 1, 0}}) {
           SCOPED_TRACE(testing::Message() << "type " << P::kType << ", width " << options.width);
           EdgeSearch search(image, options);
-          search.FindEdgesBetween(image, {-10, 100}, {50, 100});
+          search.FindEdges(image, SearchSegment::Between({-10, 100}, {50, 100}));
           ASSERT_EQ(search.edges.size(), 1u);
           EXPECT_EQ(search.edges[0].point, (PointFloat{19.5, 100}));
           EXPECT_EQ(search.edges[0].position, 29.5);
@@ -89,8 +90,8 @@ TEST(EdgeSearch, WideKernelsAgreeInIntegersAndFloats) {
       GeneratedImage<PixelFloat32>(60, 5, [&](int x, int y) { return whole.at<PixelU8>(x, y); });
   for (const uint32_t size : {5, 7, 21}) {
     EdgeSearch a(whole, {0, size, 3, 10, 1, 0}), b(real, {0, size, 3, 10, 1, 0});
-    a.FindEdgesBetween(whole, {59, 2}, {0, 2});
-    b.FindEdgesBetween(real, {59, 2}, {0, 2});
+    a.FindEdges(whole, SearchSegment::Between({59, 2}, {0, 2}));
+    b.FindEdges(real, SearchSegment::Between({59, 2}, {0, 2}));
     EXPECT_GT(a.derivative.size(), 30u);
     EXPECT_EQ(a.derivative, b.derivative);
   }
@@ -101,7 +102,7 @@ TEST(EdgeSearch, AnUnconfirmedFirstEdgeNeedsTheProfile) {
       12, 5, [](int x, int) { return std::array{0, 0, 0, 0, 0, 10, 21, 30, 40, 50, 60, 70}[x]; });
   for (const bool noProfile : {false, true}) {
     EdgeSearch search({.hysteresis = 3, .searchMode = kStopAtFirstEdge, .noProfile = noProfile});
-    search.FindEdgesBetween(image, {2, 2}, {9, 2});
+    search.FindEdges(image, SearchSegment::Between({2, 2}, {9, 2}));
     EXPECT_EQ(search.edges.size(), noProfile ? 0u : 1u);
   }
 }
@@ -117,9 +118,9 @@ TEST(EdgeSearch, TheBorderMakesNoEdges) {
                              uint32_t(random() % 2)});
     search.lineGap = pick(std::array{0u, 2u, UINT32_MAX});
     const PointFloat start{pick(places), pick(places)}, end{pick(places), pick(places)};
-    search.FindEdgesBetween(flat, start, end);
+    search.FindEdges(flat, SearchSegment::Between(start, end));
     ASSERT_TRUE(search.edges.empty()) << trial;
-    ASSERT_EQ(search.MeasureLineScore(flat, start, end), 0) << trial;
+    ASSERT_EQ(search.MeasureLineScore(flat, {start, end}), 0) << trial;
   }
 }
 
@@ -129,7 +130,7 @@ TEST(EdgeSearch, LineScoreIsTheMeanDerivativeAcross) {
   });
   EdgeSearch search(image, {0, 5, 7, 10, 4, 1});
   const auto score = [&](float x, uint32_t polarity, uint32_t direction) {
-    return search.MeasureLineScore(image, {x, 5}, {x, 14}, nullptr, polarity, direction);
+    return search.MeasureLineScore(image, {{x, 5}, {x, 14}}, polarity, direction);
   };
   EXPECT_EQ(score(10, OVRA_POLARITY_ALL, 0), 20);
   EXPECT_EQ(score(10, OVRA_POLARITY_RISING, 0), 20);
@@ -142,7 +143,7 @@ TEST(EdgeSearch, LineScoreIsTheMeanDerivativeAcross) {
 TEST(EdgeSearch, SortsByStrength) {
   std::vector<EdgeRecord> edges(4);
   for (int i = 0; i < 4; ++i) edges[i].position = i, edges[i].strength = std::array{5, 9, 9, 1}[i];
-  EdgeSearch::SortEdgesByStrengthFrom(edges, edges);
+  EdgeSearch::SortEdgesByStrengthFrom(edges);
   EXPECT_EQ(FieldOf(edges, &EdgeRecord::position), (std::vector<float>{1, 2, 0, 3}));
 }
 

@@ -54,19 +54,18 @@ void SpreadEvenly(std::span<PointFloat> points) {
 // Searches the pieces of a path one after the other and joins what they give.
 class PiecewiseSearch {
  public:
-  PiecewiseSearch(EdgeSearch& search, const GRImage_struct* image, const EdgeSearchFlags& flags)
-      : search_(search), image_(image), flags_(flags) {}
+  PiecewiseSearch(EdgeSearch& search, const GRImage_struct* image)
+      : search_(search), image_(image) {}
 
   void AddSegment(PointFloat start, PointFloat end) {
     if (start == end) return;
-    search_.FindEdgesBetween(image_, start, end,
-                             {flags_.detect, flags_.clipRegion, false, /*measureNoise=*/true});
-    Append(search_.length, RealLengthOfSegment());
+    search_.FindEdges(image_, SearchSegment::Between(start, end), {.measureNoise = true});
+    Append(search_.covered.length, RealLengthOfSegment());
   }
 
   void AddArc(const Annulus& annulus, int32_t radius, bool reverse) {
     const auto [centre, inner, outer, startAngle, endAngle] = annulus;
-    EdgeSearchAlongArc(search_, image_, centre, radius, startAngle, endAngle, reverse, flags_);
+    EdgeSearchAlongArc(search_, image_, centre, radius, startAngle, endAngle, reverse);
     Append(radius * ToRadians(SweepOf(startAngle, endAngle)), RealLengthOfArc(annulus, radius));
   }
 
@@ -76,6 +75,7 @@ class PiecewiseSearch {
     search_.edges.swap(edges_);
     search_.calibratedEdges.swap(calibratedEdges_);
     search_.startOffset = startOffset_;
+    search_.conversionOk = conversionOk_;
   }
 
  private:
@@ -92,6 +92,7 @@ class PiecewiseSearch {
       AppendEdges(search_.edges, walked_, edges_);
       AppendEdges(search_.calibratedEdges, realWalked_, calibratedEdges_);
     }
+    conversionOk_ &= search_.conversionOk;
     walked_ += length;
     realWalked_ += realLength;
   }
@@ -99,7 +100,7 @@ class PiecewiseSearch {
   // Both are 0 where the calibration does not hold.
   double RealLengthOfSegment() const {
     PointConverter convert{search_.calibration};
-    LineFloat segment{search_.startPoint, search_.endPoint};
+    LineFloat segment{search_.covered.start, search_.covered.end};
     if (ConvertsEachPoint(search_.calibration) && !search_.derivative.empty())
       segment = convert.FromCorrected(segment);
     const float length =
@@ -115,26 +116,27 @@ class PiecewiseSearch {
     const PointDouble from = towards(annulus.startAngle), to = towards(annulus.endAngle);
     const double angle = std::abs(std::atan2(Cross(from, to), Dot(from, to)));
     const bool isReflex = SweepOf(annulus.startAngle, annulus.endAngle) > 180;
-    return convert.allValid ? (isReflex ? kTwoPi - angle : angle) * PointLength(from) : 0;
+    if (!convert.allValid) return 0;
+    return (isReflex ? kTwoPi - angle : angle) * PointLength(from);
   }
 
   EdgeSearch& search_;
   const GRImage_struct* image_;
-  EdgeSearchFlags flags_;
   std::vector<EdgeRecord> edges_, calibratedEdges_;
   std::vector<float> derivative_{0};
   float startOffset_ = 0;
+  bool conversionOk_ = true;
   double walked_ = 0, realWalked_ = 0;
 };
 
 void SearchAnnulus(EdgeSearch& search, const GRImage_struct* image, const Annulus& annulus,
-                   bool reverse, const EdgeSearchFlags& flags) {
+                   bool reverse) {
   const auto [centre, inner, outer, startAngle, endAngle] = annulus;
   if (inner == outer)
-    return EdgeSearchAlongArc(search, image, centre, outer, startAngle, endAngle, reverse, flags);
+    return EdgeSearchAlongArc(search, image, centre, outer, startAngle, endAngle, reverse);
 
   const double first = reverse ? endAngle : startAngle, last = reverse ? startAngle : endAngle;
-  PiecewiseSearch pieces(search, image, flags);
+  PiecewiseSearch pieces(search, image);
   pieces.AddArc(annulus, outer, reverse);
   pieces.AddSegment(PointOnCircle(centre, outer, last), PointOnCircle(centre, inner, last));
   pieces.AddArc(annulus, inner, !reverse);
@@ -197,18 +199,17 @@ Points PointPathOf(const ROIContour_struct* contour, int margin, bool reverse) {
 }  // namespace
 
 void EdgeSearchAlongArc(EdgeSearch& search, const GRImage_struct* image, Point_struct centre,
-                        int32_t radius, double startAngle, double endAngle, bool reverse,
-                        const EdgeSearchFlags& flags) {
+                        int32_t radius, double startAngle, double endAngle, bool reverse) {
   const int margin = MarginOf(search) + (SweepOf(startAngle, endAngle) == 360);
   Points points = BuildArcPoints<PointFloat>(centre, radius, ToRadians(startAngle),
                                              ToRadians(endAngle), !reverse, margin);
   ThrowUnless(points.size() >= 2, kBadRegion);
   SpreadEvenly(std::span(points).subspan(margin, points.size() - 2 * margin));
-  search.FindEdgesAlongPointPath(image, points, flags.detect, flags.measureNoise);
+  search.FindEdgesAlongPointPath(image, points);
 }
 
 void EdgeSearchAlongPath(EdgeSearch& search, const GRImage_struct* image, const ROI_struct* roi,
-                         bool reverse, const EdgeSearchFlags& flags) {
+                         bool reverse) {
   ThrowUnless(GetROIContourCount(roi) > 0, kBadRegion);
   const ROIContour_struct* contour = roi->first;
   ThrowIfError(ValidateROIContour(contour));
@@ -222,18 +223,18 @@ void EdgeSearchAlongPath(EdgeSearch& search, const GRImage_struct* image, const 
     case OVRA_CONTOUR_ANNULUS: {
       Annulus annulus;
       ThrowIfError(ConvertContourToAnnulus(contour, &annulus));
-      return SearchAnnulus(search, image, annulus, reverse, flags);
+      return SearchAnnulus(search, image, annulus, reverse);
     }
     case OVRA_CONTOUR_OVAL:
     case OVRA_CONTOUR_CLOSED_PATH:
     case OVRA_CONTOUR_OPEN_PATH: {
       Points points = PointPathOf(contour, MarginOf(search), reverse);
-      return search.FindEdgesAlongPointPath(image, points, flags.detect, flags.measureNoise);
+      return search.FindEdgesAlongPointPath(image, points);
     }
   }
   Points corners = CornersOf(contour);
   if (reverse) std::ranges::reverse(corners);
-  PiecewiseSearch pieces(search, image, flags);
+  PiecewiseSearch pieces(search, image);
   for (size_t i = 1; i < corners.size(); ++i) pieces.AddSegment(corners[i - 1], corners[i]);
   pieces.Finish();
 }

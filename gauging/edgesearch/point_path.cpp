@@ -26,12 +26,11 @@ void EdgePositionsAlongPath(std::span<const PointFloat> points, std::span<EdgeRe
 
 }  // namespace
 
-void EdgeSearch::FindEdgesAlongPointPath(const GRImage_struct* image, std::span<PointFloat> points,
-                                         bool detect, bool measureNoise) {
+void EdgeSearch::FindEdgesAlongPointPath(const GRImage_struct* image,
+                                         std::span<PointFloat> points) {
   CheckType(image);
   ClearResults();
   lineCount = Saturate<uint32_t>(width);
-  step = 1;
   if (ConvertsEachPoint(calibration)) {
     PointConverter convert{calibration};
     for (PointFloat& point : points) point = convert.ToCorrected(point);
@@ -52,7 +51,7 @@ void EdgeSearch::FindEdgesAlongPointPath(const GRImage_struct* image, std::span<
     FilterProfile<float>(profileValues_, kernelSize, /*maskInvalidSamples=*/true, derivative);
   }
   conversionOk &= converted;
-  if (detect) DetectEdges(measureNoise, /*mustConfirm=*/false);
+  DetectEdges(/*measureNoise=*/true, /*mustConfirm=*/false);
   if (!edges.empty()) PlaceEdgesOnPoints(points);
 }
 

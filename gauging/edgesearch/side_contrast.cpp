@@ -16,11 +16,8 @@ Status ProbeSideContrast(const GRImage_struct* image, PointFloat across, PointFl
     search.interpolation = 0;
     for (const float share : {0.25f, 0.75f}) {
       const PointFloat onSide = MovedAlong(start, {end.x - start.x, end.y - start.y}, share);
-      search.startPoint = MovedAlong(onSide, across, -kLead);
-      search.endPoint = MovedAlong(search.startPoint, across, kLength);
-      search.direction = across;
-      search.length = kLength;
-      search.FindEdges(image);
+      search.FindEdges(image,
+                       SearchSegment::From(MovedAlong(onSide, across, -kLead), across, kLength));
       if (!search.edges.empty())
         least = std::min(least, Saturate<int32_t>(search.edges.front().strength));
     }

@@ -49,7 +49,8 @@ double TurnOf(const LineFloat& edge, uint32_t direction) {
   const double slope = SlopeOf(edge);
   const double angle =
       std::isinf(slope) ? std::copysign(90.0, slope) : std::atan(slope) * kDecimalDegreesPerRadian;
-  return IsSideways(direction) ? (slope < 0 ? 270 : 90) - angle : 0 - angle;
+  if (!IsSideways(direction)) return 0 - angle;  // which is never -0
+  return (slope < 0 ? 270 : 90) - angle;
 }
 
 // Where the edge crosses the row at `place`, or the column if it was not searched sideways.

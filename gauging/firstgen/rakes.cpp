@@ -36,7 +36,7 @@ SearchedPaths<SearchLine> SearchLines(const GRImage_struct* image, uint32_t coun
   return searched;
 }
 
-ROIAnnulus AnnulusOf(const ROI_struct* roi) {
+ROIAnnulus RingOf(const ROI_struct* roi) {
   const ROIContour_struct* contour = GetROIContour(roi, 0);
   ThrowUnless(contour && contour->kind == OVRA_CONTOUR_ANNULUS, kBadRegion);
   ThrowIfError(ValidateROIContour(contour));
@@ -63,7 +63,7 @@ SearchedPaths<SearchLine> RakeImpl(const GRImage_struct* image, const ROI_struct
 SearchedPaths<SearchLine> SpokeImpl(const GRImage_struct* image, const ROI_struct* roi,
                                     const ProfileRakeSettings& settings) {
   settings.edge.CheckInterpolation();
-  const ROIAnnulus ring = AnnulusOf(roi);
+  const ROIAnnulus ring = RingOf(roi);
   double angle = ring.startAngle - (ring.startAngle > ring.endAngle ? kTwoPi : 0);
   const double sweep = angle == ring.endAngle ? kTwoPi : ring.endAngle - angle;
   const double step = SpacingOf(settings) / kDecimalDegreesPerRadian;
@@ -80,7 +80,7 @@ SearchedPaths<SearchLine> SpokeImpl(const GRImage_struct* image, const ROI_struc
 SearchedPaths<int32_t> ConcentricRakeImpl(const GRImage_struct* image, const ROI_struct* roi,
                                           const ProfileRakeSettings& settings) {
   settings.edge.CheckInterpolation();
-  const ROIAnnulus ring = AnnulusOf(roi);
+  const ROIAnnulus ring = RingOf(roi);
   ThrowUnless(ring.outerRadius != 0, kBadRegion);
   const double spacing = SpacingOf(settings);
   const uint32_t count =

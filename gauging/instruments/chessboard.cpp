@@ -10,7 +10,12 @@ Status ChessboardFill(GRImage_struct* image, int32_t mode) {
     const uint8_t first = (pixels.width ^ pixels.height ^ y) & 1;
     for (size_t x = 0; x < row.size(); ++x) {
       const uint8_t pattern = (uint8_t(x) ^ first) & 1 ? 255 : 0;
-      row[x] = mode == 0 ? (row[x] ? row[x] : pattern) : (row[x] ? pattern : 255);
+      const bool isBackground = row[x] == 0;
+      if (isBackground == (mode == 0)) {
+        row[x] = pattern;
+      } else if (isBackground) {
+        row[x] = 255;
+      }
     }
   }
   return kSuccess;

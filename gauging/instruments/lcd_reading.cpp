@@ -9,6 +9,7 @@ namespace {
 
 constexpr uint32_t kTopBar = 1, kUpperRight = 2, kLowerRight = 4, kBottomBar = 8, kLowerLeft = 16,
                    kUpperLeft = 32, kMiddleBar = 64;
+// Of 0 to 9.
 constexpr uint32_t kDigitSegments[] = {0x3F, 0x06, 0x5B, 0x4F, 0x66, 0x6D, 0x7D, 0x07, 0x7F, 0x6F};
 
 // Of an upright digit: top left, top right, bottom right, bottom left.

@@ -17,7 +17,7 @@ float DirectionOf(PointFloat point, PointFloat centre) {
 }
 
 float SweepAngle(PointFloat from, PointFloat to, PointFloat centre) {
-  constexpr double kTurn = 6.283185;
+  constexpr double kTurn = 6.283185;  // readings depend on the digits that are missing
   const float first = DirectionOf(from, centre), second = DirectionOf(to, centre);
   return second < first ? float(kTurn - first + second) : second - first;
 }

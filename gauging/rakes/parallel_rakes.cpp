@@ -59,7 +59,6 @@ void SearchPaths(const EdgeSearchSettings& model, uint32_t process, uint32_t cou
   ParallelRows(int(count), work, [&](int begin, int end) {
     EdgeSearch search(model);
     for (int i = begin; i < end; ++i) {
-      search.conversionOk = true;
       slots[i].path = searchPath(search, i);
       slots[i].found.Fill(search, process);
     }
@@ -72,7 +71,8 @@ void SearchLines(const GRImage_struct* image, const EdgeSearchSettings& model, u
   const float length = SegmentLength(SearchLineOf(lineAt(0)));
   SearchPaths(model, process, count, length, lines, [&](EdgeSearch& search, int i) {
     const SearchLine line = SearchLineOf(lineAt(i));
-    search.FindEdgesBetween(image, line.start, line.end, {.measureNoise = measureNoise});
+    search.FindEdges(image, SearchSegment::Between(line.start, line.end),
+                     {.measureNoise = measureNoise});
     return line;
   });
 }
@@ -136,7 +136,7 @@ Status ParallelConcentricRake(const GRImage_struct* image, const ROI_struct* roi
     const auto searchArc = [&](EdgeSearch& search, int i) {
       const auto radius = int32_t(ring.innerRadius + i * settings.step);
       EdgeSearchAlongArc(search, image, ring.centre, radius, ring.startAngle, ring.endAngle,
-                         /*reverse=*/settings.direction == OVRA_CLOCKWISE, {.measureNoise = true});
+                         /*reverse=*/settings.direction == OVRA_CLOCKWISE);
       return SearchArc{ToFloat(PixelCentre(ring.centre)), double(radius), ring.startAngle,
                        ring.endAngle};
     };

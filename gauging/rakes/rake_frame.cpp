@@ -14,7 +14,7 @@ struct RakeRegion {
 };
 
 // Exact for a quarter turn, which the decimal constants miss by up to 3e-10 radians.
-PointDouble DirectionAt(double radians) {
+PointDouble SnappedDirection(double radians) {
   constexpr double kRounding = 1e-9;
   const PointDouble direction{std::cos(radians), std::sin(radians)};
   return std::abs(direction.x) < kRounding ? PointDouble{0, direction.y < 0 ? -1.0 : 1.0}
@@ -27,6 +27,8 @@ RakeRegion RegionOfRect(const int32_t* words) {
           0,           {1, 0},       {0, 1}};
 }
 
+// The difference of the squared diagonals is held against a fourth power, so hardly anything fails:
+// only what is no more than a pixel wide.
 bool IsNearlyRectangular(std::span<const Point_struct> corners) {
   const auto diagonal = [&](int i) {
     return SquaredLength(PixelCentre(corners[i]) - PixelCentre(corners[i + 2]));
@@ -40,14 +42,14 @@ RakeRegion RegionOfQuad(std::span<const Point_struct> corners) {
   const PointDouble top = PixelCentre(corners[1]) - PixelCentre(corners[0]);
   const PointDouble side = PixelCentre(corners[3]) - PixelCentre(corners[0]);
   const double rotation = std::atan2(top.y, top.x), sense = Cross(top, side) >= 0 ? 1 : -1;
-  const PointDouble along = DirectionAt(rotation);
+  const PointDouble along = SnappedDirection(rotation);
   return {corners[0],        corners[1], corners[3], PointLength(top),
           PointLength(side), rotation,   along,      sense * QuarterTurn(along)};
 }
 
 RakeRegion RegionOfRotatedRect(const int32_t* words) {
   const auto [left, top, right, bottom, angle] = ROIRotatedRectOf(words);
-  const PointDouble along = DirectionAt(-angle), down = QuarterTurn(along);
+  const PointDouble along = SnappedDirection(-angle), down = QuarterTurn(along);
   const PointDouble centre{(left + right) / 2 + 0.5, (top + bottom) / 2 + 0.5};
   const double width = std::abs(left - right), height = std::abs(top - bottom);
   const auto cornerAt = [&](double x, double y) {
@@ -82,16 +84,16 @@ RakeRegion RegionOf(const ROI_struct* roi) {
 
 RakeFrame ComputeRakeFrame(const ROI_struct* roi, uint32_t direction, double spacing) {
   const RakeRegion region = RegionOf(roi);
-  RakeFrame frame = direction <= OVRA_RIGHT_TO_LEFT ? RakeFrame{region.height,
-                                                                spacing,
-                                                                spacing * region.towardsBelow,
-                                                                {region.corner, region.right},
-                                                                region.rotation}
-                                                    : RakeFrame{region.width,
-                                                                spacing,
-                                                                spacing * region.towardsRight,
-                                                                {region.corner, region.below},
-                                                                region.rotation};
+  RakeFrame frame{region.height,
+                  spacing,
+                  spacing * region.towardsBelow,
+                  {region.corner, region.right},
+                  region.rotation};
+  if (direction > OVRA_RIGHT_TO_LEFT) {
+    frame.extent = region.width;
+    frame.step = spacing * region.towardsRight;
+    frame.first.end = region.below;
+  }
   if (direction % 2 == 1) std::swap(frame.first.start, frame.first.end);
   return frame;
 }

@@ -18,9 +18,8 @@ struct RakeFrame {
   RasterLine Line(uint32_t index) const;
 };
 
-// For a first contour that is a plain or rotated rectangle, or a closed polygon of four corners
-// whose diagonals are about equal; otherwise throws kBadRegion. `direction` is a
-// RakeDirection_enum.
+// For a first contour that is a plain or rotated rectangle, or a closed polygon of four corners;
+// otherwise throws kBadRegion. `direction` is a RakeDirection_enum.
 RakeFrame ComputeRakeFrame(const ROI_struct* roi, uint32_t direction, double spacing);
 
 // Truncates. Throws kBadRegion below 1 and kCountTooLarge above 2^20, which no image has room for.

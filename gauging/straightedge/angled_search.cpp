@@ -10,17 +10,16 @@ AngledSearch::Line AngledSearch::SearchBandAtAngle(double angle, PointFloat cent
   Line line{whole, 0, 0};
   ClipSegmentToROI(line.clipped, roi_);
   const auto [start, end] = line.clipped;
-  search.SetSegment(start, end);
+  SearchSegment segment = SearchSegment::Between(start, end);
   if (start != whole.start) {
     PointConverter convert{search.calibration};
     line.offset = SegmentLength(whole.start, start);
     line.realOffset = SegmentLength(convert.ToRealWorld(whole.start), convert.ToRealWorld(start));
-  } else if (end == whole.end && search.length > 0) {
+  } else if (end == whole.end && segment.length > 0) {
     // Rounding must not change the number of samples, and with it the strengths, between angles.
-    search.length = float(2 * halfLength);
+    segment.length = float(2 * halfLength);
   }
-  search.conversionOk = true;
-  search.FindEdges(image_, {.measureNoise = measureNoise_});
+  search.FindEdges(image_, segment, {.measureNoise = measureNoise_});
   return line;
 }
 

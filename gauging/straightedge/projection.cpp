@@ -184,15 +184,16 @@ class Projection {
   std::optional<FoundLine> MakeCandidateLine(EdgeSearch& scorer, const ProjectionBin& bin,
                                              double rival) const {
     EdgeInfo edge = bin.edge;
-    edge.noise = rival != 0 ? rival : edge.noise != 0 ? edge.noise : kLeastNoise;
+    if (rival != 0) edge.noise = rival;
+    if (edge.noise == 0) edge.noise = kLeastNoise;
     if (!ReachesSignalToNoise(edge, options_.minSNR)) return {};
 
     const LineEquation line{bin.along.x, bin.along.y, -Dot(bin.along, ToDouble(edge.point))};
     LineFloat segment{IntersectSegmentWithLineEquation(RakeLineAt(0), line).point,
                       IntersectSegmentWithLineEquation(RakeLineAt(frame_.extent), line).point};
     if (!ClipSegmentToROI(segment, roi_)) return {};
-    const double score = scorer.MeasureLineScore(image_, segment.start, segment.end, nullptr,
-                                                 band_.polarity, search_.direction);
+    const double score =
+        scorer.MeasureLineScore(image_, segment, band_.polarity, search_.direction);
     if (score < options_.minScore || score > options_.maxScore) return {};
     const double angle = ToDegrees(baseAngle_ * kDecimalRadiansPerDegree - bin.angle);
     return FoundLine{{segment.start,

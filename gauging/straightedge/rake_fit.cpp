@@ -40,8 +40,7 @@ FoundLines FitLineThroughRakeEdges(const GRImage_struct* image, const ROI_struct
   if (!IsFinitePoint(segment.start) || !IsFinitePoint(segment.end)) return {};
   segment = plane.ToPixels(segment);
   ClipSegmentToROI(segment, roi);
-  const double score = scorer.MeasureLineScore(image, segment.start, segment.end, nullptr,
-                                               scorer.polarity, search.direction);
+  const double score = scorer.MeasureLineScore(image, segment, scorer.polarity, search.direction);
   const double angle = RelativeEdgeAngle(AngleOf(fit.equation), first, search.direction);
   if (!IsInScoreWindow(score, options) || angle < options.orientation - options.angleRange ||
       angle > options.orientation + options.angleRange) {

@@ -9,8 +9,8 @@ namespace {
 // The edges that vote, with their whole coordinates in the plane of the search.
 struct Voters {
   Voters(const TypedArray1D<SearchLineReport>& rake, const StraightPlane& plane, double minSNR) {
-    constexpr float kFarthest =
-        1 << 20;  // where a calibration does not hold, an edge lies anywhere
+    // Where a calibration does not hold, an edge lies anywhere.
+    constexpr float kFarthest = 1 << 20;
     size_t most = 0;
     for (const SearchLineReport& line : rake) most += line.found.edges.size();
     sources.reserve(most), x.reserve(most), y.reserve(most);
@@ -157,8 +157,8 @@ class Ballot {
     std::vector<Candidate> candidates;
     for (const HoughPeak& peak : peaks) {
       const LineFloat segment = SegmentOf(peak);
-      const double score = scorer_.MeasureLineScore(image_, segment.start, segment.end, nullptr,
-                                                    scorer_.polarity, search_.direction);
+      const double score =
+          scorer_.MeasureLineScore(image_, segment, scorer_.polarity, search_.direction);
       if (IsInScoreWindow(score, options_) && std::isfinite(SegmentLength(segment)))
         candidates.push_back({segment, score, peak});
     }

@@ -36,7 +36,8 @@ char FunctionNumber(int codeword, CodeSet set) {
   if (codeword == kFnc1) return 1;
   if (set == kSetC) return 0;
   if (codeword == (set == kSetA ? kCodeA : kCodeB)) return 4;
-  return codeword == kFnc2 ? 2 : codeword == kFnc3 ? 3 : 0;
+  if (codeword == kFnc2) return 2;
+  return codeword == kFnc3 ? 3 : 0;
 }
 
 Status ExpandCode128Codewords(std::span<const int> codewords, CodeSet set, Reading& reading) {

@@ -18,7 +18,8 @@ constexpr int kLetterA = 10, kLetterZ = 35;
 char Shifted(int shift, int letter) {
   constexpr char kAfterPercent[] = "\x1B\x1C\x1D\x1E\x1F;<=>?[\\]^_{|}~\x7F\0@`\x7F\x7F\x7F";
   if (shift == kPercent) return kAfterPercent[letter];
-  return char(letter + (shift == kControl ? 1 : shift == kSlash ? '!' : 'a'));
+  if (shift == kSlash) return char('!' + letter);
+  return char((shift == kControl ? '\x01' : 'a') + letter);
 }
 
 Status ExpandShifts(std::span<const int> values, std::string& text) {

@@ -18,6 +18,8 @@ constexpr CharacterLayout kEanLayout{kEanSideGuard, 4, 0, kEanSideGuard, kEanCen
 
 // clang-format off
 constexpr Symbology kSymbologies[] = {
+    // type, bars, wrongBarCount,
+    //     convert, decode, mismatchShare, guards, tryReversed, layout, quietZones
     {OVRA_BARCODE_CODABAR, {4, 4}, kBarcodeBadCodabar,
      ConvertToNarrowWide, DecodeCodabar, 10, kCodabarGuards, true, {8, 7, 1, 7}},
     {OVRA_BARCODE_CODE39, {5, 5}, kBarcodeBadCode39,

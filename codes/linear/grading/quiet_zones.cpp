@@ -23,7 +23,8 @@ class QuietZoneGauge {
     const PointDouble along = ScreenDirection(barcode_.box.angle),
                       half = barcode_.length / 2 * along;
     search_.minThreshold = edgeThreshold_;
-    search_.FindEdgesBetween(image_, InImage(centre - half), InImage(centre + half));
+    search_.FindEdges(image_,
+                      SearchSegment::Between(InImage(centre - half), InImage(centre + half)));
     if (search_.edges.empty()) return false;
 
     const PointFloat first = search_.edges.front().point, last = search_.edges.back().point;
@@ -43,7 +44,7 @@ class QuietZoneGauge {
     const PointDouble reach = 20 * moduleWidth_ * outwards;
     PointFloat end =
         InImage(ToDouble(from) + PointDouble{std::trunc(reach.x), std::trunc(reach.y)});
-    search_.FindEdgesBetween(image_, from, end);
+    search_.FindEdges(image_, SearchSegment::Between(from, end));
     // The search begins on the label's own edge, which it may or may not find.
     const size_t foreign = !search_.edges.empty() && search_.edges[0].rising;
     if (foreign < search_.edges.size()) end = search_.edges[foreign].point;

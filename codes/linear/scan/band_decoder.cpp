@@ -17,8 +17,9 @@ std::optional<DecodedBarcode> BandDecoder::DecodeCandidateLine(const TurnedBox& 
   if (view_.width() == 0 || view_.height() == 0) return {};
   best_.confidence = 0;
   const bool edgesFirst = std::ranges::any_of(request_.symbologies, &Symbology::NeedsTrueWidths);
-  edgesFirst ? ScanByEdges() : ScanByProfile();
-  if (!IsSure()) edgesFirst ? ScanByProfile() : ScanByEdges();
+  if (edgesFirst) ScanByEdges();
+  if (!IsSure()) ScanByProfile();
+  if (!IsSure() && !edgesFirst) ScanByEdges();
   if (best_.confidence == 0) return {};
 
   const PointDouble centre = WholeCentre(band);
@@ -37,8 +38,8 @@ void BandDecoder::ScanByEdges() {
   constexpr double kLeastGap = 2;  // samples
   const auto middle = float((view_.height() - 1) / 2);
   search_.SetWidth(view_.height() | 1);
-  search_.FindEdgesBetween(view_.Sample({0, 1, view_.height()}), {0, middle},
-                           {float(view_.width()), middle});
+  search_.FindEdges(view_.Sample({0, 1, view_.height()}),
+                    SearchSegment::Between({0, middle}, {float(view_.width()), middle}));
   edges_.clear();
   for (double previous = -kLeastGap; const EdgeRecord& edge : search_.edges) {
     if (edges_.empty() || edge.position - previous >= kLeastGap) edges_.push_back(edge);

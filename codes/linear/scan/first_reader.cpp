@@ -1,10 +1,10 @@
 #include "codes/linear/scan/first_reader.h"
 
+#include "codes/code_search.h"
 #include "codes/linear/decoders/symbologies.h"
 #include "codes/linear/scan/profiles.h"
 #include "codes/linear/scan/widths.h"
 #include "frame/regions/roi_rectangle.h"
-#include "gauging/edgesearch/code_search.h"
 #include "gauging/edgesearch/segments.h"
 #include "geometry/sampling/quadrilateral.h"
 #include "platform/services/regions/rectangles.h"

@@ -15,9 +15,10 @@ void Reflect(const SymbolGrid<T>& grid, Reflection reflection, SymbolGrid<T>& re
   for (int row = 0; row < grid.rows; ++row) {
     for (int column = 0; column < grid.columns; ++column) {
       const int otherRow = grid.rows - 1 - row, otherColumn = grid.columns - 1 - column;
-      result.at(row, column) = reflection == Reflection::kDiagonal ? grid.at(otherColumn, otherRow)
-                               : reflection == Reflection::kUpsideDown ? grid.at(otherRow, column)
-                                                                       : grid.at(row, otherColumn);
+      T& module = result.at(row, column);
+      if (reflection == Reflection::kDiagonal) module = grid.at(otherColumn, otherRow);
+      if (reflection == Reflection::kUpsideDown) module = grid.at(otherRow, column);
+      if (reflection == Reflection::kLeftToRight) module = grid.at(row, otherColumn);
     }
   }
 }

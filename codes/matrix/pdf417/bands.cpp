@@ -60,6 +60,7 @@ const AngleTables& Tables() {
 
 // Each row becomes the histogram of where the edges of about its angle lie along that angle.
 void Vote(const EdgeMap& edges, Accumulator& votes) {
+  // Distances are in 2^14ths of a bin.
   const int scale = int(4 * edges.diagonal + 0.5);
   std::array<FixedDirection, kAngles + 2 * kSpread> scaled;
   std::array<int32_t*, kAngles + 2 * kSpread> rows;

@@ -35,8 +35,8 @@ Profile ProjectEdges(const EdgeMap& edges, const Strip& strip) {
   constexpr int kMostDeviation = 3;
   const bool steep = strip.angle >= kAngles / 4 && strip.angle < 3 * kAngles / 4;
   // The strip covers a run of each column if it is steep, and otherwise of each row.
-  const double along = steep ? strip.sine : strip.cosine,
-               across = steep ? strip.cosine : strip.sine;
+  const double along = steep ? strip.sine : strip.cosine;
+  const double across = steep ? strip.cosine : strip.sine;
   const int centre = (steep ? edges.height : edges.width) / 2;
   const int thickness = int((strip.far - strip.near) / along + 0.5);
   const double slope = across / along, origin = strip.near / along + slope + centre + 0.5;
@@ -49,7 +49,8 @@ Profile ProjectEdges(const EdgeMap& edges, const Strip& strip) {
       const int depth = (steep ? y : x) + centre - int(origin - slope * (steep ? x : y));
       if (depth < std::min(thickness, 0) || depth > std::max(thickness, 0)) continue;
       const auto position = (int64_t{cosine} * x + int64_t{sine} * y + middle) >> 16;
-      const bool intoLight = !steep ? gy > 0 : strip.angle < kAngles / 2 ? gx <= 0 : gx >= 0;
+      bool intoLight = gy > 0;
+      if (steep) intoLight = strip.angle < kAngles / 2 ? gx <= 0 : gx >= 0;
       ++profile.counts[position];
       profile.polarities[position] += intoLight ? 1 : -1;
     }
@@ -74,8 +75,10 @@ int QuietGap(std::span<const int> counts, int threshold, int imageWidth) {
   while (last + 1 < count && smoothed[last + 1] == smoothed[first]) ++last;
   const int peak = (first + last) / 2;
   int64_t moment = 0, weight = 0;
-  for (int i = std::max(peak - 1, 0); i <= std::min(peak + 1, diagonal - 1); ++i)
-    moment += i * smoothed[i], weight += smoothed[i];
+  for (int i = std::max(peak - 1, 0); i <= std::min(peak + 1, diagonal - 1); ++i) {
+    moment += i * smoothed[i];
+    weight += smoothed[i];
+  }
   const int64_t spacing = 256 + (weight > 0 ? 256 * moment / weight : 0);
   return std::max(15, int(12 * spacing >> 8));
 }

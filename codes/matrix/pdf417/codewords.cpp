@@ -64,11 +64,15 @@ class TextDecoder {
     } else if (value == 27 && latched_ == kLower) {
       current_ = kAlpha;
     } else {
-      current_ = latched_ = value == 25          ? kPunctuation
-                            : value == 27        ? kLower
-                            : latched_ <= kLower ? kMixed
-                                                 : kAlpha;
+      latched_ = LatchedBy(value);
+      current_ = latched_;
     }
+  }
+
+  SubMode LatchedBy(int value) const {
+    if (value == 25) return kPunctuation;
+    if (value == 27) return kLower;
+    return latched_ <= kLower ? kMixed : kAlpha;
   }
 
   std::string& data_;

@@ -1,3 +1,12 @@
+// A pattern is known by the widths of its bars and spaces, in modules:
+//
+//   start  ########.#.#.#...    8 1 1 1 1 1 1 3
+//   stop   #######.#...#.#..#   7 1 1 3 1 1 1 2 1
+//
+// Ink that spreads makes each bar wider and each space narrower, but leaves the distance from one
+// bar's left edge to the next one's as it is. So where the widths do not fit, those of neighbours
+// taken together may: 9 2 2 2 2 2 2 4 for the start pattern. All of these are written as
+// hexadecimal numbers with a digit for each.
 #include "codes/matrix/pdf417/patterns.h"
 
 #include <algorithm>
@@ -11,12 +20,15 @@ namespace {
 constexpr int kPerfect = 65536;
 constexpr int kMostStrayEdges = 4;
 
-// Runs of one or two elements, and how they are rounded to whole modules.
+// How runs of one element, a bar or a space, or of two are rounded to whole modules. The tolerances
+// decide which damaged rows are read, so they are fixed: a size may miss the range of its pattern
+// by up to three modules, at the cost of `clampedError`.
 struct RunRule {
-  int elements, count;
+  int elements;             // in a run: 1 or 2. Runs of two overlap
+  int count;                // of runs
   int least, most;          // modules; other sizes are moved to these
   int leastFine, mostFine;  // 1/256 module; other sizes fail
-  int clampedError = 1;
+  int clampedError = 1;     // of a size that was moved, in 1/256 module
 };
 constexpr RunRule kStartWidths{1, 8, 1, 8, 64, 2816}, kStartPairs{2, 6, 2, 9, 128, 3072};
 constexpr RunRule kStopWidths{1, 8, 1, 7, 64, 2560}, kStopPairs{2, 7, 2, 8, 128, 2816};
@@ -24,7 +36,7 @@ constexpr RunRule kCodewordWidths{1, 8, 1, 6, 0, INT32_MAX};
 constexpr RunRule kCodewordPairs{2, 7, 2, 9, 0, INT32_MAX, /*clampedError=*/0};
 
 struct Runs {
-  uint32_t sizes = 0;  // a hexadecimal digit each; 0 when the edges do not fit the rule
+  uint32_t sizes = 0;  // a digit each; 0 when the edges do not fit the rule
   int quality = kPerfect;
 };
 
@@ -35,10 +47,11 @@ Runs MeasureRuns(Edges edges, const RunRule& rule) {
   for (int i = 0; i < rule.count; ++i) {
     const auto fine = int(int64_t{edges[i + rule.elements] - edges[i]} * 256 / module);
     if (fine < rule.leastFine || fine > rule.mostFine) return {};
-    const int rounded = (fine + 127) >> 8, size = std::clamp(rounded, rule.least, rule.most);
+    const int rounded = (fine + 127) >> 8;
+    const int size = std::clamp(rounded, rule.least, rule.most);
     const int error = size == rounded ? std::abs(size * 256 - fine) : rule.clampedError;
     runs.sizes = runs.sizes << 4 | size;
-    runs.quality = runs.quality * (128 - error) >> 7;
+    runs.quality = runs.quality * (128 - error) >> 7;  // half a module off leaves nothing
   }
   return runs;
 }
@@ -52,6 +65,7 @@ std::optional<int> Match(Edges edges, const RunRule& rule, uint32_t sizes) {
 // that stays in the cache.
 class CharacterIndex {
  public:
+  // The first six pairs of eight widths: 51111125 gives 622223.
   static uint32_t PairsOf(uint32_t widths) { return (widths + (widths >> 4)) >> 4 & 0xFFFFFF; }
 
   static std::optional<Codeword> Find(uint32_t pairs, int quality) {
@@ -62,7 +76,7 @@ class CharacterIndex {
   }
 
  private:
-  static constexpr int kBits = 13;
+  static constexpr int kBits = 13;  // for 2787 characters: two slots in three stay empty
   struct Entry {
     uint32_t pairs;
     uint16_t cluster, value;
@@ -78,7 +92,8 @@ class CharacterIndex {
   }
 
   size_t SlotOf(uint32_t pairs) const {
-    size_t slot = pairs * 0x9E3779B1u >> (32 - kBits);
+    constexpr uint32_t kGoldenRatio = 0x9E3779B1;  // of 2^32; spreads keys that are alike
+    size_t slot = pairs * kGoldenRatio >> (32 - kBits);
     while (entries_[slot].pairs != 0 && entries_[slot].pairs != pairs)
       slot = (slot + 1) % std::size(entries_);
     return slot;
@@ -124,7 +139,7 @@ std::optional<Codeword> DecodeCodewordWidths(Edges edges) {
 
 std::optional<Codeword> DecodeCodewordPairs(Edges edges) {
   const auto [pairs, quality] = MeasureRuns(edges, kCodewordPairs);
-  return CharacterIndex::Find(pairs >> 4, quality);
+  return CharacterIndex::Find(pairs >> 4, quality);  // without the seventh
 }
 
 std::optional<RowEnds> FindStartStop(Edges edges) {

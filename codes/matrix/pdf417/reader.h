@@ -1,3 +1,5 @@
+// The reader of PDF417 symbols. Its thresholds decide which symbols are read, so they are fixed
+// wherever no reason is given.
 #pragma once
 
 #include "codes/matrix/entry/read_codes.h"

@@ -1,4 +1,13 @@
 // What the ends of its pixel rows tell of a PDF417 symbol that was cut out with its bars upright.
+//
+//   start | left indicator | codewords of the row ... | right indicator | stop
+//
+// An indicator is a codeword too: 30 x (row / 3), and one of three facts that take turns.
+//
+//   row % 3, which is the cluster of the row's characters      0   1   2
+//   left                                                       R   E   C     R: (rows - 1) / 3
+//   right                                                      C   R   E     C: columns - 1
+//                                        E: 3 x the level of correction + (rows - 1) % 3
 #pragma once
 
 #include <array>

@@ -77,11 +77,19 @@ std::optional<Format> ReadMicroFormat(const Matrix& matrix) {
   return Format{OVRA_QR_MICRO, version, kLevels[data >> 2], kMasks[data & 3], distance > 0};
 }
 
+// Down a column and, from the right to the left, along a row. Both copies pass over the timing
+// pattern, which is line 6, and over all that lies between the finder patterns:
+//
+//   bit      0  1  2  3  4  5  6  7  8    ...  14
+//   row      0  1  2  3  4  5  7  8  size - 7  to the last
+//   column   the last  to  size - 8  7  5  4  3  2  1  0
 std::array<uint32_t, 2> ReadFormatCopies(const Matrix& matrix) {
   uint32_t inColumn = 0, inRow = 0;
   for (int bit = 0; bit < 15; ++bit) {
-    const int row = bit < 6 ? bit : bit < 8 ? bit + 1 : matrix.size - 15 + bit;
-    const int column = bit < 8 ? matrix.size - 1 - bit : bit == 8 ? 7 : 14 - bit;
+    int row = matrix.size - 15 + bit;
+    if (bit < 8) row = bit < 6 ? bit : bit + 1;
+    int column = matrix.size - 1 - bit;
+    if (bit >= 8) column = bit == 8 ? 7 : 14 - bit;
     inColumn |= matrix(row, kFormatLine) << bit;
     inRow |= matrix(kFormatLine, column) << bit;
   }

@@ -81,15 +81,17 @@ KERNEL void FindFirstEdges(const uint8_t* row, float low, float high, float thre
     }
 
     Lanes<float> place, before, at, after;  // of the first edge, and the derivative around it
-    Lanes<int32_t> rose;                    // into this place, or into the plateau that it ends
+    Lanes<int32_t> slope;                   // into it; a plateau at the start may be a maximum
     LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
-      place[i] = kNoEdge, before[i] = at[i] = after[i] = 0, rose[i] = 1;
+      place[i] = kNoEdge;
+      before[i] = at[i] = after[i] = 0;
+      slope[i] = 1;
     }
     for (int k = 1; k <= kPlaces; ++k) {
       LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
-        rose[i] = d[k][i] > d[k - 1][i] ? 1 : d[k][i] < d[k - 1][i] ? 0 : rose[i];
-        const int isFirst = int(place[i] == kNoEdge) & rose[i] & int(d[k + 1][i] < d[k][i]) &
-                            int(std::abs(d[k][i]) >= threshold);
+        slope[i] = SlopeAfter(slope[i], d[k - 1][i], d[k][i]);
+        const int isFirst = int(place[i] == kNoEdge) & int(slope[i] == 1) &
+                            int(d[k + 1][i] < d[k][i]) & int(std::abs(d[k][i]) >= threshold);
         place[i] = isFirst ? float(k - 1) : place[i];
         before[i] = isFirst ? d[k - 1][i] : before[i];
         at[i] = isFirst ? d[k][i] : at[i];

@@ -1,8 +1,8 @@
 // Finds the finder patterns of QR symbols: squares whose every section reads 1 : 1 : 3 : 1 : 1.
 #pragma once
 
+#include "codes/code_search.h"
 #include "codes/matrix/sampling/symbol_region.h"
-#include "gauging/edgesearch/code_search.h"
 
 namespace qr {
 

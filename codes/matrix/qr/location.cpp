@@ -11,11 +11,11 @@ using Finder = QRFinderCandidate;
 
 float SquaredDistance(PointFloat a, PointFloat b) { return float(SquaredLength(ToDouble(a - b))); }
 
-// The points of the `most` strongest edges, the strongest first.
-std::vector<PointFloat> StrongestEdgePoints(EdgeSearch& search, size_t most) {
-  EdgeSearch::SortEdgesByStrengthFrom(search.edges, search.sortedEdges);
-  std::vector<PointFloat> points(std::min(most, search.sortedEdges.size()));
-  for (size_t i = 0; i < points.size(); ++i) points[i] = search.sortedEdges[i].point;
+// The points of the `most` strongest edges, the strongest first. Sorts them all.
+std::vector<PointFloat> StrongestEdgePoints(std::vector<EdgeRecord>& edges, size_t most) {
+  EdgeSearch::SortEdgesByStrengthFrom(edges);
+  std::vector<PointFloat> points(std::min(most, edges.size()));
+  for (size_t i = 0; i < points.size(); ++i) points[i] = edges[i].point;
   return points;
 }
 
@@ -82,7 +82,7 @@ void RetryFourthCorner(QRReadState& state, Hypothesis place) {
     search.width = OddWidth(otherSide / 2);
     if (FindEdgesAlong(search, state.image, start, outward, 5 * std::trunc(module)).empty())
       return std::vector{start};
-    return StrongestEdgePoints(search, kMostPoints);
+    return StrongestEdgePoints(search.edges, kMostPoints);
   };
   const auto onBottom = pointsOnSide(c, b, d), onRight = pointsOnSide(b, c, d);
   for (const PointFloat bottom : onBottom) {
@@ -102,7 +102,7 @@ std::vector<LineFloat> LinesAlongSide(const QRReadState& state, EdgeSearch& sear
   const auto probe = [&](PointFloat near, PointFloat far) {
     FindEdgesAlong(search, state.image, (3 * near + far) / 4 - 2 * module * outward, outward,
                    std::trunc(4 * module), state.roi);
-    return StrongestEdgePoints(search, kMostEdges);
+    return StrongestEdgePoints(search.edges, kMostEdges);
   };
   const auto starts = probe(side.start, side.end), ends = probe(side.end, side.start);
   std::vector<LineFloat> lines;

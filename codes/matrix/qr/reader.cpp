@@ -103,7 +103,11 @@ std::optional<Reading> ReadQRCodeImpl(const GRImage_struct* image, const ROI_str
   CheckSymbolRegion(roi);
   if (!HasPixels(image)) return {};
   QRReadState state(image, roi, options);
-  options.knownLocation ? ReadAtKnownLocation(state) : SearchAndRead(state);
+  if (options.knownLocation) {
+    ReadAtKnownLocation(state);
+  } else {
+    SearchAndRead(state);
+  }
   return std::move(state.reading);
 }
 

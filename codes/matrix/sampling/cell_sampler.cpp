@@ -22,6 +22,8 @@ uint16_t Average(Cell cell, int32_t lowest) {
 
 Cell CentralWindow(Cell cell) {
   const auto windowOf = [](int size) {
+    // By the side of the cell, so that the window lies in its very middle. Of larger cells the
+    // central pixel alone counts.
     constexpr int kSizes[] = {1, 1, 2, 1, 2, 3, 2, 3, 4, 5, 4, 5};
     return size < std::ssize(kSizes) ? kSizes[size] : 1;
   };

@@ -1,6 +1,6 @@
 #include "codes/matrix/sampling/clock_tracks.h"
 
-#include "gauging/edgesearch/code_search.h"
+#include "codes/code_search.h"
 
 namespace {
 

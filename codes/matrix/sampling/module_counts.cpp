@@ -69,6 +69,7 @@ std::array<int, 2> EstimateModuleCountFromProfile(const std::vector<int32_t>& pr
   ProfileAutocorrelation(profile, likeness);
   Smooth(likeness);
   const Peaks all = FindPeaks(likeness, -100);
+  // From 70 % of the mean height on; one or two peaks need a coefficient of 0.7.
   const int clear = all.count > 2 ? (all.count / 2 + all.sum) / all.count * 70 / 100 : 490;
   return {CountOfPeaks(likeness, FindPeaks(likeness, clear), profile.size()),
           CountOfPeaks(likeness, all, profile.size())};
@@ -97,7 +98,12 @@ std::array<ModuleCounts, 2> EstimateModuleCounts(const LevelGrid& levels, int de
 }
 
 FinderScore ScoreFinderPattern(const ModuleGrid& modules, bool anyTurn) {
-  // Places on the perimeter count clockwise from the top left corner.
+  // Places on the perimeter count clockwise from the top left corner:
+  //
+  //              0 ------> right
+  //              ^           |
+  //              |           v
+  //   half + right <------ half
   const int right = modules.columns - 1, bottom = modules.rows - 1, half = right + bottom;
   const int corners[] = {0, right, half, half + right};
   const auto moduleAt = [&](int place) {

@@ -1,8 +1,8 @@
+#include "codes/code_search.h"
 #include "codes/matrix/sampling/classification.h"
 #include "codes/matrix/sampling/clock_tracks.h"
 #include "codes/matrix/sampling/module_counts.h"
 #include "codes/matrix/sampling/trials.h"
-#include "gauging/edgesearch/code_search.h"
 #include "testing/checks.h"
 
 namespace {
@@ -127,14 +127,17 @@ TEST(ScanLines, AlternateFromTheMiddleToTheEdges) {
 }
 
 TEST(OrderFoundEdges, PutsTheStrongerHalfFirstAndDropsCrowdedEdges) {
-  EdgeSearch search(OVRA_IMAGE_U8);
+  std::vector<EdgeRecord> all, spaced;
   for (const auto& [position, strength] : {std::pair(10, 9), {20, 5}, {35, 3}, {40, 7}}) {
-    EdgeRecord& edge = search.edges.emplace_back();
+    EdgeRecord& edge = all.emplace_back();
     edge.position = position, edge.strength = strength;
   }
+  spaced = all;
+  OrderFoundEdges(all);
+  OrderFoundEdges(spaced, 0, 10);
   const auto at = [](double position) { return testing::Field(&EdgeRecord::position, position); };
-  EXPECT_THAT(OrderFoundEdges(search), ElementsAre(at(40), at(20), at(10), at(35)));
-  EXPECT_THAT(OrderFoundEdges(search, 0, 10), ElementsAre(at(40), at(20)));
+  EXPECT_THAT(all, ElementsAre(at(40), at(20), at(10), at(35)));
+  EXPECT_THAT(spaced, ElementsAre(at(40), at(20)));
 }
 
 }  // namespace

@@ -49,7 +49,8 @@ ScanLines PlanScanLines(const GRImage_struct* image, const ROI_struct* roi, uint
   const RectBounds bounds = inRegion ? roi->bounds : RectBounds{0, 0, image->width, image->height};
   const int64_t margin = inRegion ? 0 : 7, height = image->height;
   const int64_t size = std::max(featureSize, 1u);
-  const int64_t count = std::max<int64_t>(((40 * size + 100 * height) / (80 * size) + 1) | 1, 3);
+  const int64_t gaps = (100 * height + 40 * size) / (80 * size);  // height / (0.8 size), rounded
+  const int64_t count = std::max<int64_t>((gaps + 1) | 1, 3);     // odd, for one in the middle
   const int64_t step = std::max<int64_t>(height / (count + 1), 1);
 
   ScanLines lines{{}, float(int64_t{bounds.right} - bounds.left - 2 * margin - 1)};

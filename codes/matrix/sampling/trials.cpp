@@ -26,9 +26,10 @@ class Trials {
   void TrySampleSize(int size) {
     Resample(size);
     const int32_t mode = task_.options.demodulationMode;
-    improved_ = false;
-    if (mode != OVRA_DEMODULATE_LOCAL_CONTRAST && mode != OVRA_DEMODULATE_COMBINED) TryHistogram();
-    if (mode == OVRA_DEMODULATE_HISTOGRAM || (mode == OVRA_DEMODULATE_ALL && improved_)) return;
+    bool improved = false;
+    if (mode != OVRA_DEMODULATE_LOCAL_CONTRAST && mode != OVRA_DEMODULATE_COMBINED)
+      improved = TryHistogram();
+    if (mode == OVRA_DEMODULATE_HISTOGRAM || (mode == OVRA_DEMODULATE_ALL && improved)) return;
     if (!IsDone()) TryNeighbourhoods();
   }
 
@@ -37,6 +38,13 @@ class Trials {
   std::optional<BestSampling> best;
 
  private:
+  // How the cells were filled.
+  struct Sampling {
+    int filter;
+    size_t grid;  // into `grids_`
+    bool isMeasured() const { return grid > 0; }
+  };
+
   void Resample(int size) {
     size_ = size;
     ResampleSymbolRegion(task_.corners, task_.image, images_, size * task_.rows,
@@ -56,13 +64,15 @@ class Trials {
     }
   }
 
-  // Fills the cells by each filter on each grid, for as long as attempt(mean level) returns true.
-  void ForEachSampling(FunctionRef<bool(int32_t)> attempt) {
+  // Fills the cells by each filter on each grid, for as long as attempt(sampling, mean level)
+  // returns true.
+  void ForEachSampling(FunctionRef<bool(Sampling, int32_t)> attempt) {
     const auto [first, last] = CellFiltersToTry(task_.options.cellFilterMode);
-    for (filter_ = first; filter_ <= last; ++filter_) {
-      for (grid_ = 0; grid_ < grids_.size(); ++grid_) {
-        if (size_ == 1 && grid_ == 0 && filter_ != first) continue;  // one pixel has one value
-        if (!attempt(grids_[grid_].SampleCellGrid(filter_, images_.cells)) || IsDone()) return;
+    for (int filter = first; filter <= last; ++filter) {
+      for (size_t grid = 0; grid < grids_.size(); ++grid) {
+        if (size_ == 1 && grid == 0 && filter != first) continue;  // one pixel has one value
+        const int32_t mean = grids_[grid].SampleCellGrid(filter, images_.cells);
+        if (!attempt({filter, grid}, mean) || IsDone()) return;
       }
     }
   }
@@ -74,46 +84,51 @@ class Trials {
                                            : estimate.threshold;
   }
 
-  void TryHistogram() {
-    ForEachSampling([&](int32_t) {
-      ThresholdCellGrid(images_.cells, ThresholdOf(images_.cells, 1, grid_ > 0), task_.polarity,
-                        images_.modules);
+  // This and TryModules return whether there is a new best.
+  bool TryHistogram() {
+    bool improved = false;
+    ForEachSampling([&](Sampling sampling, int32_t) {
+      const int32_t threshold =
+          ThresholdOf(images_.cells, /*pixelsPerModule=*/1, sampling.isMeasured());
+      ThresholdCellGrid(images_.cells, threshold, task_.polarity, images_.modules);
       if (task_.dataMatrixContrast) ImposeDataMatrixBorder(images_.modules);
-      TryModules(OVRA_DEMODULATE_HISTOGRAM);
+      improved |= TryModules(OVRA_DEMODULATE_HISTOGRAM, sampling);
       return true;
     });
+    return improved;
   }
 
   void TryNeighbourhoods() {
     const int32_t mode = task_.options.demodulationMode;
     const bool searching = mode == OVRA_CODE_AUTO || task_.options.cellFilterMode == OVRA_CODE_AUTO;
     const int32_t threshold = ThresholdOf(images_.levels, size_ * size_, grids_.size() > 1);
-    improved_ = false;
-    ForEachSampling([&](int32_t mean) {
+    ForEachSampling([&](Sampling sampling, int32_t mean) {
       const auto attempt = [&](int32_t method, int32_t level) {
         PrepareSymbolImage(images_.cells, level, task_.polarity, /*band=*/0, mean, images_.modules);
-        TryModules(method);
+        return TryModules(method, sampling);
       };
-      if (mode != OVRA_DEMODULATE_COMBINED) attempt(OVRA_DEMODULATE_LOCAL_CONTRAST, -1);
+      bool improved = false;
+      if (mode != OVRA_DEMODULATE_COMBINED) improved = attempt(OVRA_DEMODULATE_LOCAL_CONTRAST, -1);
       if (mode != OVRA_DEMODULATE_LOCAL_CONTRAST && !IsDone())
-        attempt(OVRA_DEMODULATE_COMBINED, threshold);
-      return searching || !improved_;
+        improved |= attempt(OVRA_DEMODULATE_COMBINED, threshold);
+      return searching || !improved;
     });
   }
 
-  void TryModules(int32_t method) {
-    if (std::ranges::find(tried_, images_.modules) != tried_.end()) return;
+  bool TryModules(int32_t method, Sampling sampling) {
+    if (std::ranges::find(tried_, images_.modules) != tried_.end()) return false;
     const std::optional<uint32_t> errors = decode_(tried_.emplace_back(images_.modules));
-    if (!errors || (best && *errors >= best->errors)) return;
+    if (!errors || (best && *errors >= best->errors)) return false;
     const auto settled = [](int32_t asked, int32_t used) {
       return asked == OVRA_CODE_AUTO ? used : asked;
     };
-    best = {{size_, settled(task_.options.demodulationMode, method),
-             settled(task_.options.cellFilterMode, filter_)},
-            *errors,
-            grid_ > 0 ? std::optional(grids_[grid_].boundaries()) : std::nullopt};
-    improved_ = true;
+    best = {
+        {size_, settled(task_.options.demodulationMode, method),
+         settled(task_.options.cellFilterMode, sampling.filter)},
+        *errors,
+        sampling.isMeasured() ? std::optional(grids_[sampling.grid].boundaries()) : std::nullopt};
     keep_();
+    return true;
   }
 
   const SamplingTask& task_;
@@ -121,10 +136,8 @@ class Trials {
   Decode decode_;
   FunctionRef<void()> keep_;
   std::vector<ModuleGrid> tried_;
-  std::vector<CellSampler> grids_;  // the uniform one, and the measured one if there is one
-  size_t grid_ = 0;
-  int size_ = 0, filter_ = 0;
-  bool improved_ = false;
+  int size_ = 0;                    // pixels along a module of the resampled symbol
+  std::vector<CellSampler> grids_;  // on it: the uniform one, and the measured one if there is one
 };
 
 }  // namespace

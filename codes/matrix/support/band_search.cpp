@@ -84,8 +84,9 @@ KERNEL void AddRows(Plane<const uint8_t> rows, int32_t* sums) {
   }
 }
 
-// d[1] to d[places] become the derivative of the profile, between two zeros. Lists where it is
-// strong and no longer rises or falls as before; plateaus are left to the caller. Returns how many.
+// d[1] to d[places] become the derivative of the profile, between two zeros. Lists its strong
+// extrema, and returns how many. A plateau is judged by its last two samples alone, so of these
+// some are none: see IsStepOfSlope.
 template <uint32_t kKernel>
 KERNEL int ListExtrema(const int32_t* profile, int places, float threshold, float* d,
                        int32_t* extrema) {
@@ -112,11 +113,11 @@ KERNEL int ListExtrema(const int32_t* profile, int places, float threshold, floa
   return found;
 }
 
-// A plateau is an extremum, at its last place, unless the slope goes on as before.
-bool EndsStepOfSlope(const float* d, int k) {
+// Whether the slope goes on behind the plateau that ends at `k` as it came.
+bool IsStepOfSlope(const float* d, int k) {
   int before = k - 1;
   while (before > 0 && d[before] == d[k]) --before;
-  return d[k + 1] < d[k] ? d[before] > d[k] : d[before] < d[k];
+  return SlopeBetween(d[before], d[k]) == SlopeBetween(d[k], d[k + 1]);
 }
 
 bool IsWhole(float value) { return value == std::trunc(value); }
@@ -184,7 +185,7 @@ void BandSearch::ListEdges(PointFloat start, PointFloat along, int places) {
   for (const int k : std::span(extrema_).first(found)) {
     const bool rising = d[k + 1] < d[k];
     if (polarity != OVRA_POLARITY_ALL && rising != (polarity == OVRA_POLARITY_RISING)) continue;
-    if (d[k - 1] == d[k] && EndsStepOfSlope(d, k)) continue;
+    if (d[k - 1] == d[k] && IsStepOfSlope(d, k)) continue;
     const bool isInner = k > 1 && k < places;
     const double position = float(k - 1) + (isInner ? VertexOffset(d[k - 1], d[k], d[k + 1]) : 0.f);
     edges_.push_back({ToFloat(ToDouble(start) + position * ToDouble(along)), position,

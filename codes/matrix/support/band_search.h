@@ -12,7 +12,7 @@
 #include <span>
 #include <vector>
 
-#include "gauging/edgesearch/code_search.h"
+#include "codes/code_search.h"
 #include "platform/services/images/pixel_types.h"
 
 // An image as any number of searches share it, on any thread. It takes two bytes a pixel beside the

@@ -70,9 +70,12 @@ int EdgePosition(std::span<const uint8_t> profile, int start, int end) {
     const int strength = magnitude + std::abs(bend);
     if ((bend > 0) != convex && strength > strongest) {
       strongest = strength;
-      position = i == previous + 1
-                     ? kUnit * previous + kUnit * magnitude / strength
-                     : (previous + i) / 2 * kUnit + ((i - previous) % 2 == 0 ? kUnit / 2 : 0);
+      if (i == previous + 1) {
+        position = kUnit * previous + kUnit * magnitude / strength;
+      } else {  // half a sample beside the middle, on which the widths of bars depend
+        position = kUnit * ((previous + i) / 2);
+        if ((i - previous) % 2 == 0) position += kUnit / 2;
+      }
     }
     convex = bend > 0;
     magnitude = std::abs(bend);

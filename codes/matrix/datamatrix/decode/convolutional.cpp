@@ -47,6 +47,11 @@ Node RankedChild(const bcrCCoderECC050140& coder, const Node& parent, uint32_t r
           parent.metric + right - wrong * coder.mismatchPenalty, rank};
 }
 
+// Fano's search through the tree of all inputs. It follows the best branch for as long as the
+// metric of the path stays above a threshold. Below that it goes back, to the nearest node with a
+// branch left to try; where every branch fails, it lowers the threshold by a step and goes forward
+// again.
+//
 // Fills `path`, whose first node is the root, with a node for each received symbol.
 bool SearchPath(const bcrCCoderECC050140& coder, std::span<const uint32_t> symbols,
                 std::span<Node> path) {

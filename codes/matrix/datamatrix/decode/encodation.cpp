@@ -32,7 +32,8 @@ int C40Character(int set, int value) {
   constexpr int kUnassigned = 255;
   if (set == 0) return kX12Set[value];
   if (set == 2) return size_t(value) < kShift2Set.size() ? kShift2Set[value] : kUnassigned;
-  return value >= 32 ? kUnassigned : set == 1 ? value : value + '`';
+  if (value >= 32) return kUnassigned;
+  return set == 1 ? value : value + '`';
 }
 
 int OtherCase(int character) {
@@ -153,6 +154,7 @@ class TextDecoder {
     }
   }
 
+  // Bytes are masked by their place, counted from 1.
   uint8_t NextUnrandomized() {
     const int codeword = Next();
     return uint8_t(codeword - (149 * at_ % 255 + 1));

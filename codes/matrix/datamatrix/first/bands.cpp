@@ -8,6 +8,9 @@
 //                    start             end            -> bin
 //
 // Its start is noticed as a peak of StepFilter, and its end is looked for inwards from there.
+//
+// Which symbols are found depends on every number here, so all of them are fixed. Lengths are in
+// bins, of which there are 320 along the longer side of the picture.
 #include "codes/matrix/datamatrix/first/bands.h"
 
 #include <cmath>
@@ -18,8 +21,9 @@ namespace {
 constexpr int kAngles = HoughLines::kAngles, kBins = HoughLines::kBins;
 using Votes = HoughLines::Votes;
 
-constexpr int kLeastStep = 20, kShortestBand = 50;
-constexpr size_t kPeaksPerAngle = 5, kPeaksInAll = 10;
+constexpr int kLeastStep = 20;  // votes
+constexpr int kShortestBand = 50;
+constexpr size_t kPeaksPerAngle = 5, kPeaksInAll = 10;  // those that are measured
 
 struct StepPeak {
   int bin, angle;
@@ -40,7 +44,9 @@ Votes StepFilter(const Votes& votes, int window) {
 }
 
 bool IsPeak(const std::vector<Votes>& steps, int bin, int angle) {
-  constexpr int kMirrorSum = 512;  // beyond the first and last angle, distances run backwards
+  // Beyond the first and the last angle, distances run backwards. The true mirror image of a bin is
+  // kBins - bin; this one lies so far out that a peak there mostly has no neighbours.
+  constexpr int kMirrorSum = 512;
   const int strength = std::abs(steps[angle][bin]);
   if (strength < kLeastStep) return false;
   for (const int other : {angle, angle - 1, angle + 1}) {
@@ -89,11 +95,11 @@ int NearbyExtreme(const Votes& votes, int bin, int direction, int sense) {
 // Where the votes have fallen from the band's plateau nearly to the level before its start.
 std::optional<int> FindBandEnd(const Votes& votes, int start, int inward) {
   constexpr int kWindow = 10, kShortestPlateau = 10;
-  const double leastFall = inward > 0 ? 0.9 : 0.88;
+  const double leastFall = inward > 0 ? 0.9 : 0.88;  // as a share of the rise at the start
   const auto exists = [](int bin) { return bin >= 0 && bin < kBins; };
   const auto mean = [&](int a, int b) { return MeanVotes(votes, std::min(a, b), std::max(a, b)); };
-  const int foot = NearbyExtreme(votes, start, -inward, -1),
-            top = NearbyExtreme(votes, start, inward, 1);
+  const int foot = NearbyExtreme(votes, start, -inward, -1);
+  const int top = NearbyExtreme(votes, start, inward, 1);
   if (!exists(foot - inward * kWindow)) return std::nullopt;
   const double background = mean(foot - inward * kWindow, foot);
   for (int tail = top + inward * (kShortestPlateau + 1); exists(tail + inward * kWindow);
@@ -105,12 +111,15 @@ std::optional<int> FindBandEnd(const Votes& votes, int start, int inward) {
   return std::nullopt;
 }
 
+// Compares the first 20 bins inside with the bins 20 to 40 outside. Those between count for
+// neither: the votes fall over them.
 bool HasQuietZone(const Votes& votes, int bin, int inward) {
   constexpr int kZone = 20;
-  const int innerFirst = inward > 0 ? bin : bin - kZone,
-            outerFirst = innerFirst - 2 * inward * kZone;
+  constexpr double kMostOutside = 0.65;  // of the votes inside
+  const int innerFirst = inward > 0 ? bin : bin - kZone;
+  const int outerFirst = innerFirst - 2 * inward * kZone;
   const double inner = MeanVotes(votes, innerFirst, innerFirst + kZone);
-  return inner > 0 && MeanVotes(votes, outerFirst, outerFirst + kZone) / inner < 0.65;
+  return inner > 0 && MeanVotes(votes, outerFirst, outerFirst + kZone) / inner < kMostOutside;
 }
 
 int LengthOf(const SymbolBand& band) { return std::abs(band.end - band.start) + 1; }
@@ -125,7 +134,7 @@ std::optional<SymbolBand> MeasureBand(const Votes& votes, const StepPeak& peak) 
   return sound ? std::optional(band) : std::nullopt;
 }
 
-// The peaks of the five angles around `angle`, merged.
+// The peaks of the five angles around `angle`, the strongest first.
 Peaks PeaksAround(const std::vector<Peaks>& peaksByAngle, int angle) {
   Peaks merged;
   for (int at = std::max(angle - 2, 0); at <= std::min(angle + 2, kAngles - 1); ++at) {
@@ -135,6 +144,7 @@ Peaks PeaksAround(const std::vector<Peaks>& peaksByAngle, int angle) {
   return merged;
 }
 
+// Tries the strongest peaks in turn, each with the peaks about perpendicular to it.
 std::optional<SymbolBands> SelectBands(const std::vector<Votes>& votes, int window, double aspect) {
   constexpr double kAspectTolerance = 0.46;
   std::vector<Votes> steps(kAngles);
@@ -165,7 +175,9 @@ std::optional<SymbolBands> SelectBands(const std::vector<Votes>& votes, int wind
 }  // namespace
 
 std::optional<SymbolBands> FindSymbolBands(GreyView crop, double aspect, bool wide) {
-  constexpr double kAspects[] = {1, 2.17, 2.25, 3, 4}, kFarthestAspect = 0.35;
+  // The longer side over the shorter: squares, 12 x 26, 8 x 18 and 16 x 36, 12 x 36, 8 x 32.
+  constexpr double kAspects[] = {1, 2.17, 2.25, 3, 4};
+  constexpr double kFarthestAspect = 0.35;
   // The texture reaches beyond the symbol, which makes the blob of the slimmest look like 3.5.
   if (aspect > 3 + kFarthestAspect) aspect = std::max(aspect, 4.);
   const auto distance = [&](double known) { return std::abs(known - aspect); };

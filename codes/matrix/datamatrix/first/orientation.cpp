@@ -37,6 +37,7 @@ Track FindTrack(GreyView picture, int firstRow) {
   const auto isWeak = [&](int i) {
     return i >= 0 && i < kLinesPerSide && variations[i] < 80 * variations[best] / 100;
   };
+  // A track is several lines wide: away from its weaker end.
   int line = firstRow + best;
   if (isWeak(best - 1) && line + 1 < picture.height) ++line;
   if (isWeak(best + 1) && line > 0) --line;
@@ -45,8 +46,8 @@ Track FindTrack(GreyView picture, int firstRow) {
 
 // At the top or at the bottom.
 int FindClockRow(GreyView picture) {
-  const Track top = FindTrack(picture, 0),
-              bottom = FindTrack(picture, picture.height - kLinesPerSide);
+  const Track top = FindTrack(picture, 0);
+  const Track bottom = FindTrack(picture, picture.height - kLinesPerSide);
   return top.variation <= bottom.variation ? bottom.line : top.line;
 }
 
@@ -98,9 +99,10 @@ std::optional<UprightSymbol> FindSymbolOrientationAndGrid(GreyPicture rectified,
     return std::nullopt;
   GreyPicture transposed = Transposed(rectified);
   Point_struct crossing{FindClockRow(transposed), FindClockRow(rectified)};
-  const bool atTop = crossing.y < rectified.height() / 2,
-             atLeft = crossing.x < rectified.width() / 2;
-  const int finderCorner = atTop ? (atLeft ? 3 : 0) : (atLeft ? 2 : 1);
+  const bool atTop = crossing.y < rectified.height() / 2;
+  const bool atLeft = crossing.x < rectified.width() / 2;
+  constexpr int kOppositeCorner[2][2] = {{1, 2}, {0, 3}};
+  const int finderCorner = kOppositeCorner[atTop][atLeft];
   const bool quarterTurn = finderCorner % 2 == 1;
   GreyPicture& picture = quarterTurn ? transposed : rectified;
   if (quarterTurn) std::swap(crossing.x, crossing.y);

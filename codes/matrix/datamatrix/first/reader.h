@@ -1,4 +1,5 @@
-// The first generation of the Data Matrix reader.
+// The first generation of the Data Matrix reader. Its thresholds decide which symbols are read, so
+// they are fixed wherever no reason is given.
 #pragma once
 
 #include "codes/matrix/entry/read_codes.h"

@@ -102,20 +102,22 @@ class PairVerifier {
     const PointFloat bisector = MidpointF32(pair_.a.direction, pair_.b.direction);
     const PointFloat start = pair_.corner - 5 * bisector;
     FindEdgesAlong(search_, state_.image, start, bisector, 10);
-    const std::vector<EdgeRecord>& edges =
-        search_.edges.empty() ? FindEdgesAlong(search_, state_.image, start, bisector, longer_ / 10)
-                              : OrderFoundEdges(search_);
-    if (edges.empty()) return false;
-    contrast_ = WholeStrength(edges.front());
-    polarity_ = edges.front().rising ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
+    if (search_.edges.empty()) {
+      FindEdgesAlong(search_, state_.image, start, bisector, longer_ / 10);
+    } else {
+      OrderFoundEdges(search_.edges);
+    }
+    if (search_.edges.empty()) return false;
+    const EdgeRecord& first = search_.edges.front();
+    contrast_ = WholeStrength(first);
+    polarity_ = first.rising ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
     return state_.given.polarity == OVRA_CODE_AUTO || state_.given.polarity == polarity_;
   }
 
   std::vector<EdgeRecord> StrongestFirst(PointFloat start, PointFloat direction, float length) {
-    std::vector<EdgeRecord> sorted;
-    EdgeSearch::SortEdgesByStrengthFrom(
-        FindEdgesAlong(search_, state_.image, start, direction, length), sorted);
-    return sorted;
+    std::vector<EdgeRecord> edges = FindEdgesAlong(search_, state_.image, start, direction, length);
+    EdgeSearch::SortEdgesByStrengthFrom(edges);
+    return edges;
   }
 
   // The points lie on the leg. Ends that would make it too short come last.

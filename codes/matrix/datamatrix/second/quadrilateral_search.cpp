@@ -77,9 +77,9 @@ class QuadrilateralSearch {
 
   void RankEdges(PointFloat start, PointFloat direction, float length) {
     FindEdgesAlong(search_, state_.image, start, direction, length, state_.roi);
-    OrderFoundEdges(search_, 0, float(state_.quietZoneWidth));
-    if (search_.sortedEdges.size() > side_.ranks.last) {
-      search_.sortedEdges.resize(side_.ranks.last);
+    OrderFoundEdges(search_.edges, 0, float(state_.quietZoneWidth));
+    if (search_.edges.size() > side_.ranks.last) {
+      search_.edges.resize(side_.ranks.last);
       leftEdgesOut_ = true;
     }
   }
@@ -88,14 +88,14 @@ class QuadrilateralSearch {
   std::vector<FoundSide> FindSides(const LineFloat& starts, PointFloat direction, float length,
                                    bool parallel) {
     RankEdges(starts.start, direction, length);
-    if (search_.sortedEdges.empty()) return {};
-    std::swap(firstEdges_, search_.sortedEdges);
+    if (search_.edges.empty()) return {};
+    std::swap(firstEdges_, search_.edges);
     RankEdges(starts.end, direction, length);
 
     std::vector<FoundSide> sides;
     for (size_t i = 0; i < firstEdges_.size(); ++i) {
-      for (size_t j = 0; j < search_.sortedEdges.size(); ++j) {
-        const EdgeRecord &a = firstEdges_[i], &b = search_.sortedEdges[j];
+      for (size_t j = 0; j < search_.edges.size(); ++j) {
+        const EdgeRecord &a = firstEdges_[i], &b = search_.edges[j];
         const double angle = std::abs(IntersectLines(first_, {a.point, b.point}).angle);
         if (!state_.IsRightAngle(parallel ? 90 - std::min(angle, 180 - angle) : angle)) continue;
         sides.push_back(

@@ -91,17 +91,17 @@ class FirstSides {
   }
 
   size_t sweeps() const { return sweeps_; }  // begun so far
-  bool AtEnd() const { return edge_ == scan_.sortedEdges.size() && sweeps_ == plan_.size(); }
+  bool AtEnd() const { return edge_ == scan_.edges.size() && sweeps_ == plan_.size(); }
 
   // The sides at the next edge in the first sweep of a line, and all at once in later ones. There
   // may be none.
   std::vector<FirstSide> Next() {
-    if (edge_ < scan_.sortedEdges.size()) return SidesAt(scan_.sortedEdges[edge_++]);
+    if (edge_ < scan_.edges.size()) return SidesAt(scan_.edges[edge_++]);
     const auto [line, ranks] = plan_[sweeps_++];
     if (ranks.tried == 0) {
       FindEdgesAlong(scan_, state_.image, lines_.starts[line], ScanLines::kDirection, lines_.length,
                      state_.roi);
-      EdgeSearch::SortEdgesByStrengthFrom(scan_.edges, scan_.sortedEdges);
+      EdgeSearch::SortEdgesByStrengthFrom(scan_.edges);
       edge_ = 0;
       return {};
     }

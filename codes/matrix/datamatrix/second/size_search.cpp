@@ -45,10 +45,12 @@ void ReconcileForSquare(ModuleCounts& first, ModuleCounts& second) {
   const auto isSquare = [](ModuleCounts size) { return size.rows == size.columns; };
   if (!isSquare(first) && !isSquare(second)) {
     const auto evenOf = [](int a, int b) { return a % 2 == 0 ? a : b; };
-    const int side = std::abs(first.columns - second.rows) < 2 ? evenOf(first.columns, second.rows)
-                     : std::abs(first.rows - second.columns) < 2
-                         ? evenOf(first.rows, second.columns)
-                         : 0;
+    int side = 0;
+    if (std::abs(first.columns - second.rows) < 2) {
+      side = evenOf(first.columns, second.rows);
+    } else if (std::abs(first.rows - second.columns) < 2) {
+      side = evenOf(first.rows, second.columns);
+    }
     first = {side, side};
   }
   if (!isSquare(first)) first = {};

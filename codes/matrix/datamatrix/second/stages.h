@@ -6,9 +6,9 @@
 #include <atomic>
 #include <optional>
 
+#include "codes/code_search.h"
 #include "codes/matrix/datamatrix/second/read_state.h"
 #include "codes/matrix/sampling/module_counts.h"
-#include "gauging/edgesearch/code_search.h"
 #include "geometricmatching/detection/shape_detection.h"
 
 // The best match with the finder pattern of a symbol of this size at the attempt's corners.

@@ -5,7 +5,7 @@
 
 // A kernel of 5, nearest pixels, no hysteresis. Throws kBadEdgePolarity or kBadEdgeSearchWidth.
 EdgeSearch MakeCodeEdgeSearch(uint32_t imageType, uint32_t polarity, uint32_t width,
-                              float minThreshold, PointFloat direction = {1, 0});
+                              float minThreshold);
 
 // Searches from `start` along the unit vector `direction`, and returns `search.edges`: none unless
 // the length is positive.
@@ -13,8 +13,7 @@ const std::vector<EdgeRecord>& FindEdgesAlong(EdgeSearch& search, const GRImage_
                                               PointFloat start, PointFloat direction, float length,
                                               const ROI_struct* clipRegion = nullptr);
 
-// The edges found that lie more than `minGapBefore` and `minGapAfter` from their neighbours (all,
-// if both are 0): the stronger half and one more, then the rest, each group the farthest first.
-// One or two edges come by strength. Returns `search.sortedEdges`.
-const std::vector<EdgeRecord>& OrderFoundEdges(EdgeSearch& search, float minGapBefore = 0,
-                                               float minGapAfter = 0);
+// Keeps the edges, in path order, that lie more than `minGapBefore` and `minGapAfter` from their
+// neighbours (all, if both are 0): the stronger half and one more, then the rest, each group the
+// farthest first. One or two edges come by strength.
+void OrderFoundEdges(std::vector<EdgeRecord>& edges, float minGapBefore = 0, float minGapAfter = 0);
