@@ -97,7 +97,7 @@ TEST_F(CalibratedDisc, IsRoundToTheSamplers) {
 
   // The ring is centred to a pixel or two; in the image's own pixels its width would swing.
   const Annulus ring = {{int(middle.x), int(middle.y)}, 40, 75, 0, 0};
-  ASSERT_EQ(UnwrapImageImpl(strip, image, ring, 1, 1, /*calibrated=*/true), kSuccess);
+  ASSERT_EQ(UnwrapImageImpl(image, strip, ring, 1, 1, /*calibrated=*/true), kSuccess);
   std::vector<double> depths(strip->width);
   for (int x = 0; x < strip->width; ++x) {
     for (int y = 0; y < strip->height; ++y) depths[x] += inkOf(strip.at<PixelU8>(x, y));

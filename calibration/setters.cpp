@@ -25,7 +25,7 @@ bool IsOffset(Point_struct offset) {
   return offset.x != kNoCalibrationOffset.x || offset.y != kNoCalibrationOffset.y;
 }
 
-void AttachCopy(GRImage_struct* destination, const GRImage_struct* source,
+void AttachCopy(const GRImage_struct* source, GRImage_struct* destination,
                 const ImageCalibration& calibration, Point_struct offset) {
   ThrowUnless(IsOffset(offset) || SameSize(source, destination), kSizesDiffer);
   AttachCalibration(destination, {Required(calibration).data,
@@ -104,9 +104,9 @@ void SetCoordinateSystemImpl(GRImage_struct* image, const AxisInfo& axis) {
   SetSimpleCalibrationImpl(image, axis, old->options.scalingMethod, grid, old->options.learnTable);
 }
 
-void SetCalibrationInfo(GRImage_struct* destination, const GRImage_struct* source,
+void SetCalibrationInfo(const GRImage_struct* source, GRImage_struct* destination,
                         Point_struct offset) {
-  AttachCopy(destination, source, GetCalibrationData(source), offset);
+  AttachCopy(source, destination, GetCalibrationData(source), offset);
 }
 
 CalibrationData ModelWithSettingsOf(const ImageCalibration& old, const GRImage_struct* image) {
@@ -206,10 +206,10 @@ void CompactCalibrationImpl(GRImage_struct* image) {
 
 using namespace Calibration;
 
-Status CopyCalibrationInfoImpl(GRImage_struct* destination, const GRImage_struct* source,
+Status CopyCalibrationInfoImpl(const GRImage_struct* source, GRImage_struct* destination,
                                Point_struct offset) {
   return StatusOf(
-      [&] { AttachCopy(destination, source, Required(GetAnyCalibrationData(source)), offset); });
+      [&] { AttachCopy(source, destination, Required(GetAnyCalibrationData(source)), offset); });
 }
 
 Status CopyCalibrationForSubimage(const GRImage_struct* source, GRImage_struct* destination,

@@ -23,7 +23,7 @@ void SetSimpleCalibrationImpl(GRImage_struct* image, AxisInfo axis, uint32_t sca
                               const CalibrationGridRecord& grid, bool learnTable);
 void SetCoordinateSystemImpl(GRImage_struct* image, const AxisInfo& axis);
 // CopyCalibrationInfoImpl for this generation alone.
-void SetCalibrationInfo(GRImage_struct* destination, const GRImage_struct* source,
+void SetCalibrationInfo(const GRImage_struct* source, GRImage_struct* destination,
                         Point_struct offset);
 
 // ---- Models ----

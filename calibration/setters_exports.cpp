@@ -149,32 +149,32 @@ extern "C" void GW_CalibrationCompactInformation(const GW_GRImage_struct* image,
 
 extern "C" int ovraCopyCalibrationInfo(GRImage_struct* destination, const GRImage_struct* source) {
   return CCall(40188, {Read(source), Write(destination)}, [&] {
-    return CopyCalibrationInfoImpl(destination, source, {0, 0});
+    return CopyCalibrationInfoImpl(source, destination, {0, 0});
   });
 }
 
 extern "C" int ovraCopyCalibrationInfo2(GRImage_struct* destination, const GRImage_struct* source,
                                         Point_struct offset) {
   return CCall(40188, {Read(source), Write(destination)},
-               [&] { return CopyCalibrationInfoImpl(destination, source, offset); });
+               [&] { return CopyCalibrationInfoImpl(source, destination, offset); });
 }
 
 extern "C" void GW_SetCalibrationInfo(const GW_GRImage_struct* source,
                                       GW_GRImage_struct* destination, GW_Error_struct* error) {
   GWCall(40172, error, {Read(source), WriteOrInPlace(destination)},
-         [](auto* from, auto* to) { SetCalibrationInfo(to, from, kNoCalibrationOffset); });
+         [](auto* from, auto* to) { SetCalibrationInfo(from, to, kNoCalibrationOffset); });
 }
 
 extern "C" void GW_SetCalibrationInfo2(const GW_GRImage_struct* source,
                                        GW_GRImage_struct* destination, const Point_struct* offset,
                                        GW_Error_struct* error) {
   GWCall(40172, error, {Read(source), WriteOrInPlace(destination), NotNull(offset)},
-         [&](auto* from, auto* to) { SetCalibrationInfo(to, from, *offset); });
+         [&](auto* from, auto* to) { SetCalibrationInfo(from, to, *offset); });
 }
 
 extern "C" void GW_SetCalibrationInfo3(const GW_GRImage_struct* source,
                                        GW_GRImage_struct* destination, const Point_struct* offset,
                                        GW_Error_struct* error) {
   GWCall(40172, error, {Read(source), WriteOrInPlace(destination), NotNull(offset)},
-         [&](auto* from, auto* to) { return CopyCalibrationInfoImpl(to, from, *offset); });
+         [&](auto* from, auto* to) { return CopyCalibrationInfoImpl(from, to, *offset); });
 }

@@ -1,16 +1,15 @@
 #include "frame/parallel.h"
 
+#include <gmock/gmock.h>
 #include <pthread.h>
 #include <tbb/parallel_for.h>
 
 #include <atomic>
 #include <cfenv>
 #include <future>
-#include <numeric>
 #include <thread>
 
 #include "frame/calls/export.h"
-#include "frame/objects/atomic_vector.h"
 #include "platform/host/runtime_module.h"
 #include "testing/checks.h"
 
@@ -26,22 +25,18 @@ Status RunSlowParts(FunctionRef<void()> body) {
   });
 }
 
-TEST(ParallelThreads, EveryItemIsVisitedOnceAndResultsKeepTheirOrder) {
+TEST(ParallelThreads, EveryItemIsVisitedOnce) {
   for (const uint32_t cores : {1, 3, 0}) {
     const ScopedCores scope(cores);
     for (const size_t count : {0, 1, 2, 7, 1001}) {
-      OVRAAtomicVector<size_t> found;
+      std::vector<int> visits(count);
       std::atomic<size_t> parts = 0;
       const auto body = [&](size_t begin, size_t end) {
-        std::vector<size_t> items(end - begin);
-        std::iota(items.begin(), items.end(), begin);
-        found.Append(begin, items);
+        for (size_t item = begin; item < end; ++item) ++visits[item];
         ++parts;
       };
       ASSERT_EQ(ParallelFor(count, WorkClass::kGeneral, body), kSuccess);
-      std::vector<size_t> expected(count);
-      std::iota(expected.begin(), expected.end(), 0);
-      EXPECT_EQ(found.Take(), expected);
+      EXPECT_THAT(visits, testing::Each(1));
       EXPECT_LE(parts, std::min<size_t>(count, GetNumCores()));
     }
   }

@@ -127,53 +127,12 @@ constexpr char kNeedNothing[] =
     "LineIntersection|Midline|PolygonArea|PointsOnLine|ScalarProduct|FeaturesFromCurves|"
     "Convert.*ToROI|TransformROI|[gG]roupROIs";
 
-// These hand their arguments to another version or to their other name, which has the same id.
-constexpr std::pair<std::string_view, std::string_view> kForwarders[] = {
-    {"GW_ClearImageOverlay", "GW_ClearImageOverlay2"},
-    {"GW_ColorHistogram_v2", "GW_ColorHistogram_v2_Common"},
-    {"GW_ColorHistogram_v3", "GW_ColorHistogram_v2_Common"},
-    {"GW_ColorThresholdPreview", "GW_ColorThresholdPreview_v2"},
-    {"GW_CopyImageOverlay", "GW_CopyImageOverlay2"},
-    {"GW_Flatten", "GW_Flatten2"},
-    {"GW_GetPalette2", "GW_GetPalette"},
-    {"GW_MergeOverlay", "GW_MergeOverlay2"},
-    {"GW_MergeOverlay2NG", "GW_MergeOverlay2"},
-    {"GW_OverlayArc", "GW_OverlayArc2"},
-    {"GW_OverlayBitmap", "GW_OverlayBitmap2"},
-    {"GW_OverlayLine", "GW_OverlayLine3"},
-    {"GW_OverlayLine2", "GW_OverlayLine3"},
-    {"GW_OverlayLines", "GW_OverlayLines2"},
-    {"GW_OverlayOval", "GW_OverlayOval2"},
-    {"GW_OverlayPoints", "GW_OverlayPoints2"},
-    {"GW_OverlayROI", "GW_OverlayROI2"},
-    {"GW_OverlayRect", "GW_OverlayRect2"},
-    {"GW_OverlayText", "GW_OverlayText2"},
-    {"GW_RGBToColor", "GW_RGBToColor_v2"},
-    {"GW_ROIToMask", "GW_ROIToMask2"},
-    {"GW_WindSetup_v2", "GW_WindSetup"},
-    {"GW_WindZoom2", "GW_WindZoom3"},
-    {"LID2", "GW_LoadImageDialog2"},
-    {"Ord_318", "Priv_ClassificationPrivateParticleBinarize"},
-    {"PGWECE", "Priv_GW_EdgeContourExtraction"},
-    {"PGWOLWW", "GW_OverlayLine3"},
-    {"PKRCPPB", "Priv_ClassificationPrivateParticleBinarize"},
-    {"Priv_GW_LoadImageDialog", "GW_LoadImageDialog"},
-    {"Priv_GW_LoadImageDialog2", "GW_LoadImageDialog2"},
-    {"Priv_GW_LoadImageDialogByOrdinal", "GW_LoadImageDialog"}};
-
-std::string_view ReportingName(std::string_view name) {
-  for (const auto& [forwarder, target] : kForwarders) {
-    if (forwarder == name) return target;
-  }
-  return name;
-}
-
 // Whether the call fails; if so, it has to be with a known code and under its own name.
 bool Fails(const Wrapper& wrapper, Arguments& arguments) {
   wrapper.call(arguments);
   const HostError& error = arguments.error;
   if (!error.status) return false;
-  EXPECT_EQ(HostString(error.source), ReportingName(wrapper.name));
+  EXPECT_EQ(HostString(error.source), wrapper.name);
   EXPECT_TRUE(error.code != kSuccess && FindErrorText(Status(error.code)))
       << wrapper.name << " reports " << std::hex << error.code;
   return true;

@@ -91,7 +91,7 @@ CalibrationData CalibrationOfCorrected(const CalibrationData& source, const Rect
 
 }  // namespace
 
-Status CorrectCalibratedImageImpl(GRImage_struct* destination, const GRImage_struct* source,
+Status CorrectCalibratedImageImpl(const GRImage_struct* source, GRImage_struct* destination,
                                   const ROI_struct* roi, float greyFill, uint32_t colourFill,
                                   uint32_t interpolation) {
   return StatusOf([&] {

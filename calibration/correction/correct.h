@@ -5,6 +5,6 @@
 #include "platform/services/regions/roi.h"
 
 // As ovraCorrectCalibratedImage. `roi` may be null.
-Status CorrectCalibratedImageImpl(GRImage_struct* destination, const GRImage_struct* source,
+Status CorrectCalibratedImageImpl(const GRImage_struct* source, GRImage_struct* destination,
                                   const ROI_struct* roi, float greyFill, uint32_t colourFill,
                                   uint32_t interpolation);

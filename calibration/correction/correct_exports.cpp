@@ -8,7 +8,7 @@ extern "C" int ovraCorrectCalibratedImage(GRImage_struct* destination, const GRI
                                           PixelValue fill, uint32_t interpolation,
                                           const ROI_struct* roi) {
   return CCall(40189, {Read(source), Write(destination)}, [&] {
-    return CorrectCalibratedImageImpl(destination, source, roi, fill.grey,
+    return CorrectCalibratedImageImpl(source, destination, roi, fill.grey,
                                       std::bit_cast<uint32_t>(fill.rgb), interpolation);
   });
 }
@@ -18,7 +18,7 @@ extern "C" void GW_CorrectCalibratedImage(const GW_GRImage_struct* source,
                                           float greyFill, uint32_t colourFill,
                                           uint32_t interpolation, GW_Error_struct* error) {
   GWCall(40176, error, {Read(source), WriteOrInPlace(destination)}, [&](auto* from, auto* to) {
-    return CorrectCalibratedImageImpl(to, from, AutoROI::OrEmpty(roi), greyFill, colourFill,
+    return CorrectCalibratedImageImpl(from, to, AutoROI::OrEmpty(roi), greyFill, colourFill,
                                       interpolation);
   });
 }

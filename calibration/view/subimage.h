@@ -8,7 +8,7 @@ inline constexpr Point_struct kNoCalibrationOffset = {-1, -1};
 
 // `offset` is where the destination's pixel (0, 0) lies in the image that was calibrated; the
 // source's own offset plays no part. Fails with kNotCalibrated or kSizesDiffer.
-Status CopyCalibrationInfoImpl(GRImage_struct* destination, const GRImage_struct* source,
+Status CopyCalibrationInfoImpl(const GRImage_struct* source, GRImage_struct* destination,
                                Point_struct offset);
 
 // Gives `destination` the source's calibration, moved so that its pixel (0, 0) is `corner` of the

@@ -158,7 +158,7 @@ WindowClasses::WindowClasses(const Session& session, const GRImage_struct* image
     area_ = Intersection(area_, roi->bounds);
     ThrowIfError(ROIToMaskCore(mask, image, roi, UINT8_MAX));
   }
-  ThrowIfError(CastImageImpl(colours_, image, OVRA_IMAGE_HSL32));
+  ThrowIfError(CastImageImpl(image, colours_, OVRA_IMAGE_HSL32));
   ThrowIfError(
       ResizeBorder(colours_, int(std::max(options.windowWidth, options.windowHeight) / 2)));
   ThrowIfError(MirrorBorder(colours_));

@@ -46,6 +46,21 @@ Options::Morphology ReportedMorphology(const ParticleSession& session) {
   return options.morphology;
 }
 
+void BinarizeForHost(const uint32_t* number, const GW_GRImage_struct* source,
+                     GW_GRImage_struct* destination, const GW_ROI* roi, GW_FloatRange* range,
+                     GW_Error_struct* error, const char* name = __builtin_FUNCTION()) {
+  const ClassificationSessionHandle* handle = FindSession(number);
+  GWCall(
+      40181, error,
+      {Require(range, kInternalError), Read(source), Write(destination),
+       HoldSession(handle, Access::kRead)},
+      [&](auto* from, auto* to) {
+        const auto& session = As<ParticleSession>(*handle->session);
+        *range = session.Binarize(from, to, AutoROI::OrEmpty(roi)).range;
+      },
+      name);
+}
+
 }  // namespace
 
 extern "C" int ovraSetParticleClassifierOptions(
@@ -162,24 +177,17 @@ extern "C" void Priv_ClassificationPrivateParticleBinarize(const uint32_t* numbe
                                                            GW_GRImage_struct* destination,
                                                            const GW_ROI* roi, GW_FloatRange* range,
                                                            GW_Error_struct* error) {
-  const ClassificationSessionHandle* handle = FindSession(number);
-  GWCall(40181, error,
-         {Require(range, kInternalError), Read(source), Write(destination),
-          HoldSession(handle, Access::kRead)},
-         [&](auto* from, auto* to) {
-           const auto& session = As<ParticleSession>(*handle->session);
-           *range = session.Binarize(from, to, AutoROI::OrEmpty(roi)).range;
-         });
+  BinarizeForHost(number, source, destination, roi, range, error);
 }
 
 extern "C" void PKRCPPB(const uint32_t* number, const GW_GRImage_struct* source,
                         GW_GRImage_struct* destination, const GW_ROI* roi, GW_FloatRange* range,
                         GW_Error_struct* error) {
-  Priv_ClassificationPrivateParticleBinarize(number, source, destination, roi, range, error);
+  BinarizeForHost(number, source, destination, roi, range, error);
 }
 
 extern "C" void Ord_318(const uint32_t* number, const GW_GRImage_struct* source,
                         GW_GRImage_struct* destination, const GW_ROI* roi, GW_FloatRange* range,
                         GW_Error_struct* error) {
-  Priv_ClassificationPrivateParticleBinarize(number, source, destination, roi, range, error);
+  BinarizeForHost(number, source, destination, roi, range, error);
 }

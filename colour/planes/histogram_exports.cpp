@@ -21,6 +21,15 @@ Status RangedHistograms(const GRImage_struct* image, const GRImage_struct* mask,
                              reports);
 }
 
+Status HostHistograms(const GRImage_struct* image, const GRImage_struct* mask, int32_t classCount,
+                      int32_t mode, const WhitePoint& white,
+                      const std::array<const ValueRange*, 3>& given,
+                      const std::array<GW_HistogramReport*, 3>& reports) {
+  const HostReport first(reports[0]), second(reports[1]), third(reports[2]);
+  return RangedHistograms(image, mask, classCount, mode, white, given,
+                          {&*first, &*second, &*third});
+}
+
 Status DisposeColorHistogramResult(ColorHistogramResult_struct* result) {
   for (const auto* plane : {&result->plane1, &result->plane2, &result->plane3})
     (void)DisposeObject(plane->histogram);
@@ -58,7 +67,11 @@ extern "C" ColorHistogramResult_struct* ovraColorHistogram2(const GRImage_struct
                                                             int32_t classCount, int32_t mode,
                                                             const WhiteReference* white,
                                                             const GRImage_struct* mask) {
-  return ovraColorHistogram3(image, classCount, mode, white, nullptr, nullptr, nullptr, mask);
+  return CCallReturning(40568, {Read(image), ReadIfGiven(mask), RequireAnyMode(mode)}, [&] {
+    return CallerReports([&](const PlaneReports& reports) {
+      return RangedHistograms(image, mask, classCount, mode, WhiteOf(white), /*given=*/{}, reports);
+    });
+  });
 }
 
 extern "C" ColorHistogramResult_struct* ovraColorHistogram3(
@@ -89,9 +102,8 @@ extern "C" void GW_ColorHistogram_v2_Common(
     const ValueRange* range3, GW_HistogramReport* report1, GW_HistogramReport* report2,
     GW_HistogramReport* report3, GW_Error_struct* error) {
   GWCall(144, error, {Read(image), ReadIfGiven(mask)}, [&](auto* from, auto* under) {
-    const HostReport first(report1), second(report2), third(report3);
-    return RangedHistograms(from, under, classCount, mode, {whiteX, whiteY, whiteZ},
-                            {range1, range2, range3}, {&*first, &*second, &*third});
+    return HostHistograms(from, under, classCount, mode, {whiteX, whiteY, whiteZ},
+                          {range1, range2, range3}, {report1, report2, report3});
   });
 }
 
@@ -100,8 +112,10 @@ extern "C" void GW_ColorHistogram_v2(const GW_GRImage_struct* image, const GW_GR
                                      double whiteZ, GW_HistogramReport* report1,
                                      GW_HistogramReport* report2, GW_HistogramReport* report3,
                                      GW_Error_struct* error) {
-  GW_ColorHistogram_v2_Common(image, mask, classCount, mode, whiteX, whiteY, whiteZ, nullptr,
-                              nullptr, nullptr, report1, report2, report3, error);
+  GWCall(144, error, {Read(image), ReadIfGiven(mask)}, [&](auto* from, auto* under) {
+    return HostHistograms(from, under, classCount, mode, {whiteX, whiteY, whiteZ}, /*given=*/{},
+                          {report1, report2, report3});
+  });
 }
 
 extern "C" void GW_ColorHistogram_v3(const GW_GRImage_struct* image, const GW_GRImage_struct* mask,
@@ -110,8 +124,10 @@ extern "C" void GW_ColorHistogram_v3(const GW_GRImage_struct* image, const GW_GR
                                      const ValueRange* range2, const ValueRange* range3,
                                      GW_HistogramReport* report1, GW_HistogramReport* report2,
                                      GW_HistogramReport* report3, GW_Error_struct* error) {
-  GW_ColorHistogram_v2_Common(image, mask, classCount, mode, whiteX, whiteY, whiteZ, range1, range2,
-                              range3, report1, report2, report3, error);
+  GWCall(144, error, {Read(image), ReadIfGiven(mask)}, [&](auto* from, auto* under) {
+    return HostHistograms(from, under, classCount, mode, {whiteX, whiteY, whiteZ},
+                          {range1, range2, range3}, {report1, report2, report3});
+  });
 }
 
 extern "C" int Ord_297(const GRImage_struct* image, int32_t classCount, void* report1,

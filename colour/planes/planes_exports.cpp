@@ -60,7 +60,7 @@ extern "C" int ovraBayerToRGB(const GRImage_struct* source, GRImage_struct* dest
                               int32_t cell, int32_t /*reserved*/, double redGain, double greenGain,
                               double blueGain) {
   return CCall(40533, {Read(source), Write(destination)}, [&] {
-    return CommonBayerDecode(destination, source, cell, redGain, greenGain, blueGain);
+    return CommonBayerDecode(source, destination, cell, redGain, greenGain, blueGain);
   });
 }
 

@@ -104,12 +104,13 @@ extern "C" void GW_RGBToColor_v2(int32_t mode, uint8_t red, uint8_t green, uint8
   });
 }
 
-extern "C" void GW_RGBToColor(int32_t mode, uint8_t red, uint8_t green, uint8_t blue, double offset,
-                              double* plane1, double* plane2, double* plane3,
+extern "C" void GW_RGBToColor(int32_t mode, uint8_t red, uint8_t green, uint8_t blue,
+                              double /*offset*/, double* plane1, double* plane2, double* plane3,
                               GW_Error_struct* error) {
-  const WhitePoint white;
-  GW_RGBToColor_v2(mode, red, green, blue, offset, white.x, white.y, white.z, plane1, plane2,
-                   plane3, error);
+  GWCall(156, error, {NotNull(plane1, plane2, plane3)}, [&] {
+    const ColorValues values = RGBToColor(mode, {red, green, blue}, WhitePoint{});
+    *plane1 = values[0], *plane2 = values[1], *plane3 = values[2];
+  });
 }
 
 extern "C" uint32_t* Priv_ColorToInteger(const GW_ColorTriple* colours, int32_t count,

@@ -48,8 +48,10 @@ extern "C" void GW_ColorThresholdPreview(const GW_GRImage_struct* source,
                                          const ColorPlaneRange* range2,
                                          const ColorPlaneRange* range3, uint32_t colour,
                                          int32_t mode, GW_Error_struct* error) {
-  GW_ColorThresholdPreview_v2(source, destination, nullptr, range1, range2, range3, colour, mode,
-                              error);
+  GWCall(307, error, {Read(source), Write(destination)}, [&](auto* from, auto* to) {
+    return ColorThresholdPreviewImpl(from, to, AutoROI(), RangesOf(range1, range2, range3), colour,
+                                     mode);
+  });
 }
 
 extern "C" ColorSpectrumInfo* ovraLearnColor(const GRImage_struct* image, const ROI_struct* roi,

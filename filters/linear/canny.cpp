@@ -26,11 +26,13 @@ constexpr uint16_t kRidge = 0x8000, kMagnitude = 0x7FFF;
 // The edge map while edges are followed.
 constexpr uint8_t kWeak = 1, kStrong = 2, kEdge = 255;
 
-// Each tap is the mean of the curve over its pixel.
+// Of four times the normal distribution and of its derivative. Each tap is the mean of the curve
+// over its pixel.
 struct Taps {
   Taps(double sigma, int size) {
     constexpr int kSamples = 11;
-    const double amplitude = 4.0 / (sigma * 2.5066282931), variance = sigma * sigma;
+    constexpr double kRootOfTwoPi = 2.5066282931;  // results depend on these very decimals
+    const double amplitude = 4.0 / (sigma * kRootOfTwoPi), variance = sigma * sigma;
     for (int offset = -size / 2; offset <= size / 2; ++offset) {
       double bell = 0, slope = 0, u = offset - 0.5;
       for (int i = 0; i < kSamples; ++i, u += 0.1) {
@@ -226,7 +228,8 @@ void FollowEdges(Plane<uint8_t> map) {
 void KeepJoinedRidges(Plane<const uint16_t> ridges, Plane<uint8_t> map, double high, double ratio) {
   const int strongFrom = kRidge + int(high), weakAbove = kRidge + Saturate<int16_t>(high * ratio);
   const auto grade = [=](uint16_t cell) {
-    return cell < kRidge ? uint8_t{0} : cell >= strongFrom ? kStrong : uint8_t(cell > weakAbove);
+    const uint8_t ifRidge = cell >= strongFrom ? kStrong : kWeak * (cell > weakAbove);
+    return cell < kRidge ? uint8_t{0} : ifRidge;
   };
   ParallelMapPixels(map, grade, ridges);
   FollowEdges(map);
@@ -249,6 +252,7 @@ Status CannyEdgeFilterImpl(const GRImage_struct* source, GRImage_struct* destina
     const Taps taps(sigma, windowSize);
     const AutoGRImage ridgeImage(OVRA_IMAGE_U16, source->width, source->height);
     const auto ridges = WritablePixelsOf<PixelU16>(ridgeImage);
+    // The first column and row and the last two hold no edges.
     const int innerWidth = source->width - 3, innerHeight = source->height - 3;
     const bool hasInside = innerWidth > 0 && innerHeight > 0;
     ParallelRows(hasInside ? ridges.height : 0, ridges.width * kCostOfRidge,

@@ -88,8 +88,8 @@ void RemoveFlanks(Plane<uint8_t> pixels) {
   for (bool removed = true; removed;) {
     removed = false;
     for (int y = 1; y < pixels.height - 1; ++y) {
-      if (due[y] && (due[y] = RemoveFlanksOfRow(pixels, y)))
-        due[y - 1] = due[y + 1] = removed = true;
+      if (due[y]) due[y] = RemoveFlanksOfRow(pixels, y);
+      if (due[y]) due[y - 1] = due[y + 1] = removed = true;
     }
   }
 }
@@ -102,8 +102,12 @@ bool RemovePatterns(Plane<uint8_t> pixels, uint8_t mark) {
     for (int x = 1; x < pixels.width - 1; ++x) {
       if (row[x]) {
         const Pattern pattern = PatternOf(RingAround(row + x, pixels.step));
-        if (pattern == Pattern::kRedundant) row[x] = 0, removed = true;
-        if (pattern == Pattern::kEnd && mark) row[x] = mark;
+        if (pattern == Pattern::kRedundant) {
+          row[x] = 0;
+          removed = true;
+        } else if (pattern == Pattern::kEnd && mark) {
+          row[x] = mark;
+        }
       }
       if (above[x - 1] == mark) above[x - 1] = 0;
     }

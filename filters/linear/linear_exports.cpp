@@ -107,8 +107,10 @@ extern "C" const float* ovraGetKernel(int family, int size, int number) {
 extern "C" void GW_GetKernel(int family, int size, int number, int32_t* code, float* divisor,
                              GWHandle kernel, GW_Error_struct* error) {
   GWCall(133, error, {NotNull(code)}, [&] {
-    if (*code != 0) {
-      family = *code / 1000 % 10, size = *code / 100 % 10, number = *code % 100;
+    if (*code != 0) {  // 1305 is family 1, size 3, number 5
+      family = *code / 1000 % 10;
+      size = *code / 100 % 10;
+      number = *code % 100;
     } else {
       *code = int32_t(family * 1000u + size * 100u + number);
     }

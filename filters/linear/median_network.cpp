@@ -118,7 +118,8 @@ KERNEL __attribute__((flatten)) void Medians(Plane<const T> in, Plane<T> out) {
 
 template <class T>
 void MedianByNetwork(Plane<const T> in, Plane<T> out, int side) {
-  side == 3 ? Medians<3>(in, out) : Medians<5>(in, out);
+  if (side == 3) return Medians<3>(in, out);
+  Medians<5>(in, out);
 }
 template void MedianByNetwork(Plane<const uint8_t>, Plane<uint8_t>, int);
 template void MedianByNetwork(Plane<const int16_t>, Plane<int16_t>, int);

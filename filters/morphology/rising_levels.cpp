@@ -36,7 +36,11 @@ class FallingQueue {
       reached_ = uint32_t((((reached_ >> shift & ~kDigitMask) + value + 1) << shift) - 1);
       for (const uint32_t place : taken) {
         if (levels_[place] > reached_) continue;  // it has risen since, and was visited then
-        digit == 0 ? visit(place) : Push(place);
+        if (digit == 0) {
+          visit(place);
+        } else {
+          Push(place);
+        }
       }
       if (taken.capacity() > kLargestKept) taken = std::vector<uint32_t>();
     }

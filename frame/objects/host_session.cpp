@@ -8,6 +8,7 @@
 
 namespace {
 
+// A string of the host that lasts for one call.
 class HostText {
  public:
   explicit HostText(std::string_view text)
@@ -25,10 +26,18 @@ class HostText {
   GWHandle handle_;
 };
 
-struct Filing {
-  explicit Filing(const HostSessionKind& of, bool newer = FindHostFunction("GWRTComponentPath"))
-      : component(newer ? "Lumeno" : of.olderComponent), kind(newer ? of.name : of.olderName) {}
-  HostSession Of(void* object) const { return {object, component, kind}; }
+// Two things came to the run-time at different times, so each is asked for by itself: one component
+// for the whole library, and functions that take a kind of session.
+bool HasComponentPaths() { return FindHostFunction("GWRTComponentPath"); }
+bool HasSessionKinds() { return FindHostFunction("GWRTRegisterSessionKind"); }
+
+// What the host files a session under, and finds it by again.
+struct FileLabels {
+  explicit FileLabels(const HostSessionKind& of)
+      : component(HasComponentPaths() ? "Lumeno" : of.olderComponent),
+        kind(HasComponentPaths() ? of.name : of.olderName) {}
+
+  HostSession On(void* object) const { return {object, component, kind}; }
 
   HostText component, kind;
 };
@@ -36,16 +45,18 @@ struct Filing {
 }  // namespace
 
 void HostSessionKind::Register(void* object, uint32_t* refnum) const {
-  const HostText empty(""), library("zrlumeno.*"), close(closeFunction);
-  const auto enter =
-      FindHostFunction("GWRTRegisterSessionKind") ? HostRegisterSessionKind : HostRegisterSession;
-  ThrowIfError(enter(Filing(*this).Of(object), {empty, library, empty, close}, refnum));
+  const FileLabels labels(*this);
+  const HostText none(""), library("zrlumeno.*"), close(closeFunction);
+  const HostRegistration how{
+      .name = none, .libraryPattern = library, .libraryPath = none, .closeFunction = close};
+  const auto enter = HasSessionKinds() ? HostRegisterSessionKind : HostRegisterSession;
+  ThrowIfError(enter(labels.On(object), how, refnum));
 }
 
 void HostSessionKind::Close(void* object) const {
-  const auto remove =
-      FindHostFunction("GWRTRemoveSessionKind") ? HostRemoveSessionKind : HostRemoveSession;
-  ThrowIfError(remove(Filing(*this).Of(object)));
+  const FileLabels labels(*this);
+  const auto remove = HasSessionKinds() ? HostRemoveSessionKind : HostRemoveSession;
+  ThrowIfError(remove(labels.On(object)));
   ThrowIfError(DestroyThreadSafeObject(object));
 }
 

@@ -34,7 +34,11 @@ class TypedArray1D {
   TypedArray1D(const TypedArray1D& other) : TypedArray1D() { CopyFrom(other); }
   // A bound array is copied, and assignment always copies, so that what is bound stays bound.
   TypedArray1D(TypedArray1D&& other) : TypedArray1D() {
-    other.IsBound() ? CopyFrom(other) : std::swap(array_, other.array_);
+    if (other.IsBound()) {
+      CopyFrom(other);
+    } else {
+      std::swap(array_, other.array_);
+    }
   }
   TypedArray1D& operator=(const TypedArray1D& other) { return CopyFrom(other), *this; }
   ~TypedArray1D() {
@@ -140,7 +144,11 @@ class TypedArray2D {
   TypedArray2D() { ThrowIfError(NewArray2D(&array_)); }
   TypedArray2D(const TypedArray2D& other) : TypedArray2D() { *this = other; }
   TypedArray2D(TypedArray2D&& other) : TypedArray2D() {
-    other.IsBound() ? void(*this = other) : std::swap(array_, other.array_);
+    if (other.IsBound()) {
+      *this = other;
+    } else {
+      std::swap(array_, other.array_);
+    }
   }
   TypedArray2D& operator=(const TypedArray2D& other) {
     if (this != &other) AssignFrom(other.data(), other.rows(), other.columns());

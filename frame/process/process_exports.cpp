@@ -16,8 +16,12 @@ namespace {
 Status MulticoreOperation(uint32_t operation, uint32_t requested, uint32_t& cores) {
   if (operation > OVRA_USE_ALL_CORES) return kBadMulticoreOperation;
   EnsureTBBInitialized();
-  cores = operation == OVRA_GET_CORES ? GetNumCores()
-                                      : SetNumCores(operation == OVRA_SET_CORES ? requested : 0);
+  if (operation == OVRA_GET_CORES) {
+    cores = GetNumCores();
+  } else {
+    constexpr uint32_t kAllCores = 0;
+    cores = SetNumCores(operation == OVRA_SET_CORES ? requested : kAllCores);
+  }
   return cores > 0 ? kSuccess : kCannotSetCoreCount;
 }
 

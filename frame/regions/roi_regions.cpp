@@ -17,10 +17,6 @@ const ROIContour_struct* OnlyClosedContour(const ROI_struct* roi) {
   return roi->first;
 }
 
-int ClippedSize(int64_t windowStart, int windowSize, int imageSize, int templateSize) {
-  return std::min(windowSize, Saturate<int32_t>(imageSize - templateSize - windowStart));
-}
-
 }  // namespace
 
 std::shared_ptr<ROIContourRegion> MakeROIContourRegion(const ROI_struct* roi) {
@@ -58,8 +54,10 @@ void GetRotatedRectBoundingBox(std::span<const float, 5> rectangle, std::span<fl
   const ROIRotatedGeometry shape =
       ConvertToROIRotatedRectangle({x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight,
                                     rectangle[4] / kDecimalDegreesPerRadian});
-  box[0] = float(shape.left), box[2] = float(shape.right - shape.left);
-  box[1] = float(shape.top), box[3] = float(shape.bottom - shape.top);
+  box[0] = float(shape.left);
+  box[1] = float(shape.top);
+  box[2] = float(shape.right - shape.left);
+  box[3] = float(shape.bottom - shape.top);
 }
 
 RotatedRect RectFromTopmostCorner(const ROIContour_struct* contour) {
@@ -88,7 +86,7 @@ RotatedRectangularRegion::Side::Side(int length, double degrees)
 }
 
 bool RotatedRectangularRegion::Side::Spans(double dx, double dy) const {
-  constexpr double kTolerance = 1e-8;
+  constexpr double kTolerance = 1e-8;  // for a point on the side itself
   const double projection = dx * vector.x + dy * vector.y;
   return projection >= -kTolerance && projection <= squaredLength;
 }
@@ -99,16 +97,11 @@ double RotatedRectangularRegion::Side::XAt(double dy, double margin) const {
 }
 
 RotatedRectangularRegion::RotatedRectangularRegion(const RotatedRect& rect,
-                                                   const Rect_struct* window,
-                                                   const ImageInfo* image,
-                                                   const ImageInfo* templateImage)
+                                                   const Rect_struct* window)
     : corner_{rect.left, rect.top},
       width_(rect.width, rect.angle),
       height_(rect.height, rect.angle + 90) {
   if (window) windowOrigin_ = {window->left, window->top};
-  if (!window || !image || !templateImage) return;
-  clippedWidth_ = ClippedSize(window->left, window->width, image->width, templateImage->width);
-  clippedHeight_ = ClippedSize(window->top, window->height, image->height, templateImage->height);
 }
 
 RotatedRectangularRegion::RotatedRectangularRegion(const ROI_struct* roi)

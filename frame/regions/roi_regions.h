@@ -32,7 +32,10 @@ class AnnulusRegion final : public ROIContourRegion {
 void GetRotatedRectBoundingBox(std::span<const float, 5> rectangle, std::span<float, 4> box);
 
 // A plain or rotated rectangle as RotatedRectangularRegion wants it: left and top are its topmost
-// corner, from which the width runs at `angle`, to the left, and the height 90 degrees further.
+// corner, from which the width runs at `angle`, to the left, and the height 90 degrees further:
+//
+//          (left, top)
+//     width /       \ height
 RotatedRect RectFromTopmostCorner(const ROIContour_struct* contour);
 
 class RotatedRectangularRegion final : public ROIContourRegion {
@@ -42,11 +45,8 @@ class RotatedRectangularRegion final : public ROIContourRegion {
   };
 
   // `rect` is in the form of RectFromTopmostCorner. Points and columns count from the top left
-  // corner of the window. The clipped sizes need all three of window, image and template.
-  explicit RotatedRectangularRegion(const RotatedRect& rect = {},
-                                    const Rect_struct* window = nullptr,
-                                    const ImageInfo* image = nullptr,
-                                    const ImageInfo* templateImage = nullptr);
+  // corner of the window.
+  explicit RotatedRectangularRegion(const RotatedRect& rect, const Rect_struct* window = nullptr);
   // For one closed contour; kRegionNotClosed for an open one.
   explicit RotatedRectangularRegion(const ROI_struct* roi);
 
@@ -54,11 +54,6 @@ class RotatedRectangularRegion final : public ROIContourRegion {
   // The columns of a row, counted from the topmost corner or from row 0 if that lies lower;
   // slanted sides are moved outwards by `margin`, and the result is cut to [low, high].
   Columns GetRowSpan(int row, int low, int high, double margin) const;
-
-  // The window's size, cut to how far the template can move from its origin before it leaves the
-  // image; -1 when not known.
-  int ClippedWidth() const { return clippedWidth_; }
-  int ClippedHeight() const { return clippedHeight_; }
 
  private:
   struct Side {
@@ -72,5 +67,4 @@ class RotatedRectangularRegion final : public ROIContourRegion {
 
   Point_struct corner_, windowOrigin_{};
   Side width_, height_;
-  int clippedWidth_ = -1, clippedHeight_ = -1;
 };

@@ -44,15 +44,9 @@ TEST(RoiRegions, RectanglesFollowTheirMaskWhicheverCornerIsTopmost) {
   EXPECT_FALSE(upright.Contains(15 + 1e-9, 18));
 }
 
-TEST(RoiRegions, RowSpansAndClippedSizesCountFromTheWindow) {
+TEST(RoiRegions, PointsAndRowSpansCountFromTheWindow) {
   const Rect_struct window{4, 5, 30, 40};
-  const TestImage image(OVRA_IMAGE_U8, 50, 100), model(OVRA_IMAGE_U8, 10, 10);
-  const RotatedRectangularRegion diamond({4, 25, 20, 20, 225}, &window, image, model);
-  EXPECT_EQ(diamond.ClippedWidth(), 35);
-  EXPECT_EQ(diamond.ClippedHeight(), 30);
-  const Rect_struct narrow{4, 5, 30, 32};
-  EXPECT_EQ(RotatedRectangularRegion({}, &narrow, image, model).ClippedWidth(), 32);
-  EXPECT_EQ(RotatedRectangularRegion().ClippedWidth(), -1);
+  const RotatedRectangularRegion diamond({4, 25, 20, 20, 225}, &window);
   EXPECT_TRUE(diamond.Contains(20, 1));
   for (const auto& [row, first, last] : {std::tuple{5, 14, 25}, {14, 8, 30}, {20, 11, 28}}) {
     const auto columns = diamond.GetRowSpan(row, 8, 30, /*margin=*/0.5);

@@ -19,7 +19,8 @@ class Pen {
 
   // Along a row, with the diagonal step first or last so that all points lie on the right side.
   void LineTo(Point_struct target, bool leftEnd) {
-    const int step = at_.x > target.x ? -1 : 1, shift = !hole_ ? 0 : leftEnd ? -1 : 1;
+    const int step = at_.x > target.x ? -1 : 1, outwards = leftEnd ? -1 : 1;
+    const int shift = hole_ ? outwards : 0;
     const bool rowFirst = ((step < 0) != (at_.y > target.y)) != hole_;
     const int row = rowFirst ? target.y : at_.y;
     for (int x = at_.x + step; (target.x - x) * step > 0; x += step)

@@ -46,7 +46,9 @@ RunEnd RunGraph::TopOfHole(RunEnd start) const {
   int topRow = INT32_MAX;
   Walk(start, [&](RunEnd place, RunEnd next) {
     const bool crossesGap = !place.left() && next == RunEnd::Left(place.run() + 1);
-    if (crossesGap && runs_[next.run()].y < topRow) top = next, topRow = runs_[next.run()].y;
+    if (!crossesGap || runs_[next.run()].y >= topRow) return;
+    top = next;
+    topRow = runs_[next.run()].y;
   });
   return top;
 }

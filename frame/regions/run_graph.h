@@ -1,6 +1,9 @@
 // The boundaries of a particle. One is walked from run to run, down the left ends and up the right
 // ends, so the work grows with its length and not with the area. On the screen the outline runs
 // counter-clockwise and the boundary of a hole clockwise.
+//
+//   L0##R0  L1##R1    Three runs with their ends. The outline goes
+//   L2##########R2    L0 L2 R2 R1 L1 R0, and crosses the gap from L1 to R0.
 #pragma once
 
 #include <vector>

@@ -39,7 +39,9 @@ extern "C" int ovraSDKGW_ImageToImage(GRImage_struct** image, const GW_GRImage_s
 
 extern "C" int ovraSDKGW_ImageToConstImage(const GRImage_struct** image,
                                            const GW_GRImage_struct* reference) {
-  return ovraSDKGW_ImageToImage(const_cast<GRImage_struct**>(image), reference);
+  return CCall(349, {NotNull(image, reference)}, [&] {
+    return AsHost([&] { return GW_GWDTToGRImage(reference, const_cast<GRImage_struct**>(image)); });
+  });
 }
 
 extern "C" ROI_struct* ovraSDKCreateROIFromGWROI(const GW_ROI* region) {

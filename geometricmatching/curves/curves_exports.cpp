@@ -11,6 +11,20 @@ using namespace GeometricMatching;
 static_assert(sizeof(CurveRecord) == sizeof(GW_ExtractedCurve));
 static_assert(sizeof(CurveData) == sizeof(GW_CurveData));
 
+namespace {
+
+void TraceEdges(const GRImage_struct* image, GRImage_struct* editImage, const CurveOptions& options,
+                int32_t pad, const GW_ROI* roi, GWHandle curves) {
+  ThrowIfError(ValidateCurveOptions(options));
+  const AutoROI region = AutoROI::OrEmpty(roi);
+  const CZRGWArray<CurveData> records(curves);
+  records->Reset();
+  GetEdgeContourResults(ExtractEdgeCurvesOfAnyDepth(image, options, {region, pad != 0, editImage}),
+                        *records);
+}
+
+}  // namespace
+
 extern "C" ExtractedCurve_struct* ovraExtractCurves(const GRImage_struct* image,
                                                     const ROI_struct* roi,
                                                     const CurveOptions* options, uint32_t* count) {
@@ -36,18 +50,12 @@ extern "C" void Priv_GW_EdgeContourExtraction(GW_GRImage_struct* image,
                                               const GW_ROI* roi, GWHandle curves,
                                               GW_Error_struct* error) {
   GWCall(40181, error, {Read(image), ReadIfGiven(editImage), NotNull(options)},
-         [&](auto* source, auto* edit) {
-           ThrowIfError(ValidateCurveOptions(*options));
-           const AutoROI region = AutoROI::OrEmpty(roi);
-           const CZRGWArray<CurveData> records(curves);
-           records->Reset();
-           GetEdgeContourResults(
-               ExtractEdgeCurvesOfAnyDepth(source, *options, {region, pad != 0, edit}), *records);
-         });
+         [&](auto* source, auto* edit) { TraceEdges(source, edit, *options, pad, roi, curves); });
 }
 
 extern "C" void PGWECE(GW_GRImage_struct* image, GW_GRImage_struct* editImage,
                        const CurveOptions* options, int32_t pad, const GW_ROI* roi, GWHandle curves,
                        GW_Error_struct* error) {
-  Priv_GW_EdgeContourExtraction(image, editImage, options, pad, roi, curves, error);
+  GWCall(40181, error, {Read(image), ReadIfGiven(editImage), NotNull(options)},
+         [&](auto* source, auto* edit) { TraceEdges(source, edit, *options, pad, roi, curves); });
 }

@@ -112,9 +112,9 @@ T FillPixel(float grey, uint32_t colour) {
 
 }  // namespace
 
-Status ExtractRotatedRectangle(GRImage_struct* destination, double* degrees,
-                               const GRImage_struct* source, std::span<const int32_t> rectangle,
-                               float greyFill, uint32_t colourFill) {
+Status ExtractRotatedRectangle(const GRImage_struct* source, GRImage_struct* destination,
+                               std::span<const int32_t> rectangle, float greyFill,
+                               uint32_t colourFill, double* degrees) {
   return StatusOf([&] {
     ThrowUnless(source && destination, kNullPointer);
     ThrowUnless(source->type == destination->type, kTypesDiffer);

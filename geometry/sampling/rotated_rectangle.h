@@ -12,6 +12,6 @@
 // thousandths of a degree counter-clockwise; `degrees`, if given, receives that in [0, 360). Within
 // half a pixel of upright or upside down the pixels are copied, otherwise sampled bilinearly.
 // Pixels outside the source get the low byte of `greyFill`, or the four bytes of `colourFill`.
-Status ExtractRotatedRectangle(GRImage_struct* destination, double* degrees,
-                               const GRImage_struct* source, std::span<const int32_t> rectangle,
-                               float greyFill, uint32_t colourFill);
+Status ExtractRotatedRectangle(const GRImage_struct* source, GRImage_struct* destination,
+                               std::span<const int32_t> rectangle, float greyFill,
+                               uint32_t colourFill, double* degrees = nullptr);

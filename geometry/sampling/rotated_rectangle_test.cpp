@@ -21,7 +21,7 @@ TEST(RotatedRectangle, CopiesWhatIsNearlyUprightOrUpsideDown) {
         Case{{2, 0, 0, 1, 0}, 0, Drawn({"##"}, 44)}}) {
     TestImage image = source;
     double degrees = -1;
-    ASSERT_EQ(ExtractRotatedRectangle(image, &degrees, image, c.rectangle, 300.7f, 0), kSuccess);
+    ASSERT_EQ(ExtractRotatedRectangle(image, image, c.rectangle, 300.7f, 0, &degrees), kSuccess);
     EXPECT_TRUE(SamePixels(image, c.expected));
     EXPECT_DOUBLE_EQ(degrees, c.degrees);
   }
@@ -41,8 +41,7 @@ TEST(RotatedRectangle, ResamplesOtherAnglesCounterClockwise) {
     for (const int left : {10, 28}) {  // inside, and partly outside
       TestImage result(P::kType);
       const int32_t rectangle[] = {left, 15, left + 20, 25, 30000};
-      ASSERT_EQ(ExtractRotatedRectangle(result, nullptr, source, rectangle, 250, 0xFAFAFA),
-                kSuccess);
+      ASSERT_EQ(ExtractRotatedRectangle(source, result, rectangle, 250, 0xFAFAFA), kSuccess);
       const auto expected = GeneratedImage<P>(20, 10, [&](int column, int row) {
         const double u = column - 10, v = row - 5, cos = std::numbers::sqrt3 / 2, sin = 0.5;
         const double x = left + 10 + u * cos + v * sin, y = 20 - u * sin + v * cos;
@@ -57,9 +56,9 @@ TEST(RotatedRectangle, ResamplesOtherAnglesCounterClockwise) {
 TEST(RotatedRectangle, RefusesOtherTypesAndShortRectangles) {
   TestImage grey, wide(OVRA_IMAGE_I16, 9, 9);
   const int32_t words[] = {0, 0, 5, 5, 30000};
-  EXPECT_EQ(ExtractRotatedRectangle(wide, nullptr, wide, words, 0, 0), kTypeNotSupported);
-  EXPECT_EQ(ExtractRotatedRectangle(grey, nullptr, wide, words, 0, 0), kTypesDiffer);
-  EXPECT_EQ(ExtractRotatedRectangle(grey, nullptr, grey, std::span(words, 3), 0, 0), kBadRegion);
+  EXPECT_EQ(ExtractRotatedRectangle(wide, wide, words, 0, 0), kTypeNotSupported);
+  EXPECT_EQ(ExtractRotatedRectangle(wide, grey, words, 0, 0), kTypesDiffer);
+  EXPECT_EQ(ExtractRotatedRectangle(grey, grey, std::span(words, 3), 0, 0), kBadRegion);
 }
 
 }  // namespace

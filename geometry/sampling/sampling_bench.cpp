@@ -69,7 +69,7 @@ void BM_Unwrap(benchmark::State& state) {
   const Scene s(OVRA_IMAGE_U8, state);
   const Annulus quarter{{0, 0}, s.side * 14 / 100, s.side * 114 / 100, 270, 360};
   MeasurePixels(state, 2,
-                [&] { ThrowIfError(UnwrapImageImpl(s.result, s.source, quarter, 1, 1)); });
+                [&] { ThrowIfError(UnwrapImageImpl(s.source, s.result, quarter, 1, 1)); });
 }
 BENCHMARK(BM_Unwrap)->Apply(SidesAndCores);
 
@@ -87,7 +87,7 @@ void BM_RotatedRectangle(benchmark::State& state) {
   const Scene s(P::kType, state);
   const int32_t rectangle[] = {s.side / 4, s.side / 4, s.side * 5 / 4, s.side * 5 / 4, 17000};
   MeasurePixels(state, 2 * sizeof(ValueOf<P>), [&] {
-    ThrowIfError(ExtractRotatedRectangle(s.result, nullptr, s.source, rectangle, 0, 0));
+    ThrowIfError(ExtractRotatedRectangle(s.source, s.result, rectangle, 0, 0));
   });
 }
 BENCHMARK(BM_RotatedRectangle<PixelU8>)->Apply(Sides);

@@ -114,7 +114,7 @@ CircleFit FitCircleLeniently(std::span<const PointFloat> points) {
 
 }  // namespace
 
-Status UnwrapAnnulus(GRImage_struct* destination, const GRImage_struct* source,
+Status UnwrapAnnulus(const GRImage_struct* source, GRImage_struct* destination,
                      const Annulus& annulus, uint32_t orientation, uint32_t interpolation,
                      const UnwrapOptions& options) {
   return StatusOf([&] {
@@ -138,17 +138,17 @@ Status UnwrapAnnulus(GRImage_struct* destination, const GRImage_struct* source,
   });
 }
 
-Status UnwrapImageImpl(GRImage_struct* destination, const GRImage_struct* source,
+Status UnwrapImageImpl(const GRImage_struct* source, GRImage_struct* destination,
                        const Annulus& annulus, uint32_t orientation, uint32_t interpolation,
                        bool calibrated, int32_t extraColumns, bool* valid) {
   return StatusOf([&] {
     UnwrapOptions options{.extraColumns = extraColumns, .valid = valid};
     if (calibrated) options.calibration.emplace(source);
-    ThrowIfError(UnwrapAnnulus(destination, source, annulus, orientation, interpolation, options));
+    ThrowIfError(UnwrapAnnulus(source, destination, annulus, orientation, interpolation, options));
   });
 }
 
-Status RewrapAnnulus(GRImage_struct* destination, const GRImage_struct* strip,
+Status RewrapAnnulus(const GRImage_struct* strip, GRImage_struct* destination,
                      const Annulus& annulus, uint32_t orientation, uint32_t interpolation) {
   return StatusOf([&] {
     ThrowUnless(strip && destination, kNullPointer);

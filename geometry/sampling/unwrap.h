@@ -21,18 +21,18 @@ struct UnwrapOptions {
 };
 
 // For all types but complex.
-Status UnwrapAnnulus(GRImage_struct* destination, const GRImage_struct* source,
+Status UnwrapAnnulus(const GRImage_struct* source, GRImage_struct* destination,
                      const Annulus& annulus, uint32_t orientation, uint32_t interpolation,
                      const UnwrapOptions& options = {});
 
 // The same with the fill 0 and, if `calibrated`, the calibration that the source carries.
-Status UnwrapImageImpl(GRImage_struct* destination, const GRImage_struct* source,
+Status UnwrapImageImpl(const GRImage_struct* source, GRImage_struct* destination,
                        const Annulus& annulus, uint32_t orientation, uint32_t interpolation,
                        bool calibrated = false, int32_t extraColumns = 0, bool* valid = nullptr);
 
 // For a U8 or I16 strip. The destination takes the size and the offset of the annulus's bounds,
 // and is 0 outside the annulus. Row 1 of the strip lands on the first radius.
-Status RewrapAnnulus(GRImage_struct* destination, const GRImage_struct* strip,
+Status RewrapAnnulus(const GRImage_struct* strip, GRImage_struct* destination,
                      const Annulus& annulus, uint32_t orientation, uint32_t interpolation);
 
 // The ring of the same depth in the corrected image that comes closest to the annulus. Its centre

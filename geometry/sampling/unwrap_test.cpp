@@ -21,7 +21,7 @@ TEST(Unwrap, ColumnsFollowTheArcAndRowsTheRadius) {
   for (const Case& c : {Case{0, 90, 90, 23}, Case{350, 10, 20, 5}, Case{0, 720, 360, 94}}) {
     for (const uint32_t outwards : {0, 1}) {
       TestImage strip(OVRA_IMAGE_FLOAT);
-      ASSERT_EQ(UnwrapImageImpl(strip, source, {{30, 25}, 10, 20, c.start, c.end}, outwards, 1,
+      ASSERT_EQ(UnwrapImageImpl(source, strip, {{30, 25}, 10, 20, c.start, c.end}, outwards, 1,
                                 /*calibrated=*/false, /*extraColumns=*/1),
                 kSuccess);
       const auto expected = GeneratedImage<PixelFloat32>(c.columns + 2, 11, [&](int x, int y) {
@@ -37,7 +37,7 @@ TEST(Unwrap, ColumnsFollowTheArcAndRowsTheRadius) {
 TEST(Unwrap, FillsOutsideAndWorksInPlace) {
   TestImage source = RandomImage<PixelU16>(20, 20), strip(OVRA_IMAGE_U16);
   const Annulus ring{{10, 10}, 5, 15, 0, 360};
-  ASSERT_EQ(UnwrapAnnulus(strip, source, ring, 1, 0, {.fill = 7}), kSuccess);
+  ASSERT_EQ(UnwrapAnnulus(source, strip, ring, 1, 0, {.fill = 7}), kSuccess);
   EXPECT_EQ(strip.at<PixelU16>(0, 3), source.at<PixelU16>(18, 10));
   EXPECT_EQ(strip.at<PixelU16>(0, 5), 0x0707);
   ASSERT_EQ(UnwrapAnnulus(source, source, ring, 1, 0, {.fill = 7}), kSuccess);
@@ -47,8 +47,8 @@ TEST(Unwrap, FillsOutsideAndWorksInPlace) {
 TEST(Unwrap, RefusesWhatItCannotSample) {
   TestImage image(OVRA_IMAGE_U8, 9, 9), real(OVRA_IMAGE_FLOAT, 9, 9), empty;
   const Annulus ring{{4, 4}, 1, 3, 0, 90};
-  EXPECT_EQ(UnwrapAnnulus(real, image, ring, 1, 1), kTypesDiffer);
-  EXPECT_EQ(UnwrapAnnulus(image, empty, ring, 1, 1), kNoPixels);
+  EXPECT_EQ(UnwrapAnnulus(image, real, ring, 1, 1), kTypesDiffer);
+  EXPECT_EQ(UnwrapAnnulus(empty, image, ring, 1, 1), kNoPixels);
   EXPECT_EQ(UnwrapImageImpl(image, image, ring, 1, 1, /*calibrated=*/true), kCalibrationBadMode);
   EXPECT_EQ(UnwrapAnnulus(image, image, ring, 2, 1), kBadOrientation);
   EXPECT_EQ(UnwrapAnnulus(image, image, ring, 1, 4), kBadUnwrapInterpolation);
@@ -116,7 +116,7 @@ TEST(Unwrap, FollowsTheRingOfTheCorrectedImage) {
       const DoublingCalibration calibration(mirrored);
       TestImage strip(OVRA_IMAGE_FLOAT);
       bool valid = true;
-      ASSERT_EQ(UnwrapAnnulus(strip, source, {{50, 50}, 16, 24, c.start, c.end}, 1, 1,
+      ASSERT_EQ(UnwrapAnnulus(source, strip, {{50, 50}, 16, 24, c.start, c.end}, 1, 1,
                               {.calibration = ImageCalibrationView(calibration), .valid = &valid}),
                 kSuccess);
       EXPECT_EQ(valid, c.valid) << c.start;

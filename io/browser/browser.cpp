@@ -16,7 +16,8 @@ RingLook LookOf(int ring, int width, int style, bool focused) {
   const bool isBevelled = style == kRaisedSunken || style == kRaised || style == kDoubleRaised;
   switch (isBevelled && focused && width < 3 ? kLined : style) {
     case kRaisedSunken:
-      return first ? kUp : last ? kDown : kFill;
+      if (first) return kUp;
+      return last ? kDown : kFill;
     case kRaised:
       return kUp;
     case kLined:
@@ -24,7 +25,9 @@ RingLook LookOf(int ring, int width, int style, bool focused) {
     case kDoubleRaised:
       return ring <= 1 || last ? kUp : kFill;
     case kFramedBevel:
-      return first || last ? kLine : ring == 1 ? kUp : ring == width - 2 ? kDown : kFill;
+      if (first || last) return kLine;
+      if (ring == 1) return kUp;
+      return ring == width - 2 ? kDown : kFill;
     default:
       return kFill;
   }
@@ -163,7 +166,11 @@ void Browser::Compact() {
 
 bool Browser::RemoveThumbnail(int index, bool compact) {
   if (index < 0 || index >= count() || std::exchange(grid_.slots[index].empty, true)) return false;
-  compact ? Compact() : Fill(PictureOf(index), grid_.backgroundColor);
+  if (compact) {
+    Compact();
+  } else {
+    Fill(PictureOf(index), grid_.backgroundColor);
+  }
   return true;
 }
 

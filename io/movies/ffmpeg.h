@@ -98,11 +98,10 @@ class File {
       if (!stream_) av_free(buffer);
     }
     if (stream_ && lseek(descriptor_, 0, SEEK_SET) == 0) return;
-    const Status failure = !stream_     ? kOutOfMemory
-                           : forWriting ? kCannotWriteFile
-                                        : kCannotReadFile;
+    const bool outOfMemory = !stream_;
     Close();
-    throw failure;
+    ThrowUnless(!outOfMemory, kOutOfMemory);
+    throw forWriting ? kCannotWriteFile : kCannotReadFile;
   }
   ~File() { Close(); }
   File(const File&) = delete;
@@ -121,7 +120,8 @@ class File {
  private:
   static int Read(void* file, uint8_t* bytes, int count) {
     const ssize_t got = read(static_cast<File*>(file)->descriptor_, bytes, count);
-    return got > 0 ? int(got) : got == 0 ? AVERROR_EOF : AVERROR(EIO);
+    if (got == 0) return AVERROR_EOF;
+    return got > 0 ? int(got) : AVERROR(EIO);
   }
   template <class Byte>  // constant from version 7 on
   static int Write(void* file, Byte* bytes, int count) {

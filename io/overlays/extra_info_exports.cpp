@@ -37,7 +37,7 @@ uint32_t CopyCalibration(const GRImage_struct* source, GRImage_struct* destinati
   const uint32_t offered = KindsOf(source) & kBoth, held = KindsOf(destination) & kBoth;
   const bool fits = SameSize(source, destination);
   if (fits && (offered & kInfoCalibration)) {
-    ThrowIfError(CopyCalibrationInfoImpl(destination, source, kNoCalibrationOffset));
+    ThrowIfError(CopyCalibrationInfoImpl(source, destination, kNoCalibrationOffset));
     return offered | held;
   }
   const uint32_t lost = fits && !(held & kInfoCalibration) ? 0 : held;

@@ -137,8 +137,9 @@ extern "C" void GW_Flatten2(const GW_GRImage_struct* image, uint32_t, uint32_t, 
   });
 }
 
-extern "C" void GW_Flatten(const GW_GRImage_struct* image, uint32_t value, uint32_t mode,
-                           uint32_t level, GWHandle prefix, GWHandle string,
-                           GW_Error_struct* error) {
-  GW_Flatten2(image, value, mode, level, /*uniqueName=*/0, prefix, string, error);
+extern "C" void GW_Flatten(const GW_GRImage_struct* image, uint32_t, uint32_t, uint32_t,
+                           GWHandle prefix, GWHandle string, GW_Error_struct* error) {
+  GWCall(40355, error, {Read(image)}, [&](auto* source) {
+    FlattenForHost(source, GetImageName(source), HostString(prefix), string);
+  });
 }

@@ -28,6 +28,13 @@ OverlayProperties HostProperties(GWHandle pairs) {
   return properties;
 }
 
+Status MergeForHost(const GRImage_struct* source, GRImage_struct* destination, GWHandle palette,
+                    GWHandle groups) {
+  return MergeOverlays(source, destination,
+                       CallersPalette(HostElements<const PaletteEntry_struct>(palette)),
+                       HostNames(groups));
+}
+
 }  // namespace
 
 extern "C" int ovraClearOverlay(GRImage_struct* image, const char* group) {
@@ -80,7 +87,7 @@ extern "C" void GW_ClearImageOverlay2(GW_GRImage_struct* image, GW_Error_struct*
 }
 
 extern "C" void GW_ClearImageOverlay(GW_GRImage_struct* image, GW_Error_struct* error) {
-  GW_ClearImageOverlay2(image, error, /*groups=*/nullptr);
+  GWCall(40161, error, {Write(image)}, [](auto* on) { return ClearOverlays(on); });
 }
 
 extern "C" void GW_ClearImageOverlayCommon(GW_GRImage_struct* image, GW_Error_struct* error,
@@ -104,25 +111,26 @@ extern "C" void GW_CopyImageOverlay2(const GW_GRImage_struct* source,
 
 extern "C" void GW_CopyImageOverlay(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
                                     GW_Error_struct* error) {
-  GW_CopyImageOverlay2(source, destination, error, /*groups=*/nullptr);
+  GWCall(40163, error, {Read(source), WriteOrInPlace(destination)},
+         [](auto* from, auto* to) { return CopyImageOverlays(from, to, {}); });
 }
 
 extern "C" void GW_MergeOverlay2(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
                                  GWHandle palette, GW_Error_struct* error, GWHandle groups) {
-  GWCall(40223, error, {Read(source), WriteOrInPlace(destination)}, [&](auto* from, auto* to) {
-    return MergeOverlays(from, to, CallersPalette(HostElements<const PaletteEntry_struct>(palette)),
-                         HostNames(groups));
-  });
+  GWCall(40223, error, {Read(source), WriteOrInPlace(destination)},
+         [&](auto* from, auto* to) { return MergeForHost(from, to, palette, groups); });
 }
 
 extern "C" void GW_MergeOverlay2NG(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
                                    GWHandle palette, GW_Error_struct* error, GWHandle groups) {
-  GW_MergeOverlay2(source, destination, palette, error, groups);
+  GWCall(40223, error, {Read(source), WriteOrInPlace(destination)},
+         [&](auto* from, auto* to) { return MergeForHost(from, to, palette, groups); });
 }
 
 extern "C" void GW_MergeOverlay(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
                                 GWHandle palette, GW_Error_struct* error) {
-  GW_MergeOverlay2(source, destination, palette, error, /*groups=*/nullptr);
+  GWCall(40223, error, {Read(source), WriteOrInPlace(destination)},
+         [&](auto* from, auto* to) { return MergeForHost(from, to, palette, /*groups=*/nullptr); });
 }
 
 extern "C" void GW_SetOverlayProperties(GW_GRImage_struct* image, GWHandle groups,

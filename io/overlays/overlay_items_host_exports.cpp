@@ -27,6 +27,23 @@ void ColourContours(ROI_struct* roi, std::span<const uint32_t> colours) {
   }
 }
 
+// The single point counts only without a list.
+Status OverlayHostPoints(GRImage_struct* image, const Point_struct* point, GWHandle points,
+                         uint32_t colour, GWHandle group) {
+  const auto list = HostElements<const Point_struct>(points);
+  ThrowUnless(point || !list.empty(), kNullPointer);
+  return OverlayPoints(image, list.empty() ? std::span(point, 1) : list, HostColour(colour),
+                       HostString(group));
+}
+
+Status OverlayHostROI(GRImage_struct* image, const GW_ROI* roi, GWHandle colours, GWHandle symbol,
+                      GWHandle group) {
+  const AutoROI region = AutoROI::OrEmpty(roi);
+  ColourContours(region, HostElements<const uint32_t>(colours));
+  const PointSymbol mark = std::make_shared<OverlayPicture>(HostPicture(symbol));
+  return OverlayROI(image, region, HostString(group), mark->cells.empty() ? nullptr : mark);
+}
+
 }  // namespace
 
 extern "C" void GW_OverlayLine3(GW_GRImage_struct* image, const Point_struct* start,
@@ -41,13 +58,17 @@ extern "C" void GW_OverlayLine3(GW_GRImage_struct* image, const Point_struct* st
 extern "C" void GW_OverlayLine2(GW_GRImage_struct* image, const Point_struct* start,
                                 const Point_struct* end, const uint32_t* colour,
                                 GW_Error_struct* error, GWHandle group) {
-  GW_OverlayLine3(image, start, end, colour, error, group, /*style=*/0, /*width=*/1);
+  GWCall(40145, error, {Write(image), NotNull(start, end, colour)}, [&](auto* on) {
+    return OverlayLine(on, *start, *end, HostColour(*colour), /*width=*/1, HostString(group));
+  });
 }
 
 extern "C" void PGWOLWW(GW_GRImage_struct* image, const Point_struct* start,
                         const Point_struct* end, const uint32_t* colour, int32_t width,
                         GW_Error_struct* error) {
-  GW_OverlayLine3(image, start, end, colour, error, /*group=*/nullptr, /*style=*/0, width);
+  GWCall(40145, error, {Write(image), NotNull(start, end, colour)}, [&](auto* on) {
+    return OverlayLine(on, *start, *end, HostColour(*colour), std::max(width, 1));
+  });
 }
 
 extern "C" void GW_OverlayLines2(GW_GRImage_struct* image, GWHandle points, uint32_t,
@@ -93,22 +114,14 @@ extern "C" void GW_OverlayArc2(GW_GRImage_struct* image, const RectBounds* box, 
 extern "C" void GW_OverlayPoints2(GW_GRImage_struct* image, const Point_struct* point,
                                   GWHandle points, const uint32_t* colour, GW_Error_struct* error,
                                   GWHandle group) {
-  GWCall(40147, error, {Write(image), NotNull(colour)}, [&](auto* on) {
-    const auto list = HostElements<const Point_struct>(points);
-    ThrowUnless(point || !list.empty(), kNullPointer);
-    return OverlayPoints(on, list.empty() ? std::span(point, 1) : list, HostColour(*colour),
-                         HostString(group));
-  });
+  GWCall(40147, error, {Write(image), NotNull(colour)},
+         [&](auto* on) { return OverlayHostPoints(on, point, points, *colour, group); });
 }
 
 extern "C" void GW_OverlayROI2(GW_GRImage_struct* image, const GW_ROI* roi, GWHandle colours,
                                GWHandle symbol, GW_Error_struct* error, GWHandle group) {
-  GWCall(40159, error, {Write(image)}, [&](auto* on) {
-    const AutoROI region = AutoROI::OrEmpty(roi);
-    ColourContours(region, HostElements<const uint32_t>(colours));
-    const PointSymbol mark = std::make_shared<OverlayPicture>(HostPicture(symbol));
-    return OverlayROI(on, region, HostString(group), mark->cells.empty() ? nullptr : mark);
-  });
+  GWCall(40159, error, {Write(image)},
+         [&](auto* on) { return OverlayHostROI(on, roi, colours, symbol, group); });
 }
 
 extern "C" void GW_OverlayText2(GW_GRImage_struct* image, const char* text,
@@ -134,48 +147,63 @@ extern "C" void GW_OverlayBitmap2(GW_GRImage_struct* image, const Point_struct* 
 extern "C" void GW_OverlayLine(GW_GRImage_struct* image, const Point_struct* start,
                                const Point_struct* end, const uint32_t* colour,
                                GW_Error_struct* error) {
-  GW_OverlayLine2(image, start, end, colour, error, /*group=*/nullptr);
+  GWCall(40145, error, {Write(image), NotNull(start, end, colour)},
+         [&](auto* on) { return OverlayLine(on, *start, *end, HostColour(*colour)); });
 }
 
-extern "C" void GW_OverlayLines(GW_GRImage_struct* image, GWHandle points, uint32_t polylineMode,
+extern "C" void GW_OverlayLines(GW_GRImage_struct* image, GWHandle points, uint32_t,
                                 const uint32_t* colour, GW_Error_struct* error) {
-  GW_OverlayLines2(image, points, polylineMode, colour, error, /*group=*/nullptr);
+  GWCall(40149, error, {Write(image), NotNull(colour)}, [&](auto* on) {
+    return OverlayLines(on, HostElements<const Point_struct>(points), HostColour(*colour));
+  });
 }
 
 extern "C" void GW_OverlayRect(GW_GRImage_struct* image, const RectBounds* rect, uint32_t mode,
                                const uint32_t* colour, GW_Error_struct* error) {
-  GW_OverlayRect2(image, rect, mode, colour, error, /*group=*/nullptr);
+  GWCall(40151, error, {Write(image), NotNull(rect, colour)},
+         [&](auto* on) { return OverlayRect(on, *rect, HostFill(mode), HostColour(*colour)); });
 }
 
 extern "C" void GW_OverlayOval(GW_GRImage_struct* image, const RectBounds* box, uint32_t mode,
                                const uint32_t* colour, GW_Error_struct* error) {
-  GW_OverlayOval2(image, box, mode, colour, error, /*group=*/nullptr);
+  GWCall(40153, error, {Write(image), NotNull(box, colour)},
+         [&](auto* on) { return OverlayOval(on, *box, HostFill(mode), HostColour(*colour)); });
 }
 
 extern "C" void GW_OverlayArc(GW_GRImage_struct* image, const RectBounds* box, double startAngle,
                               double endAngle, uint32_t mode, const uint32_t* colour,
                               GW_Error_struct* error) {
-  GW_OverlayArc2(image, box, startAngle, endAngle, mode, colour, error, /*group=*/nullptr);
+  GWCall(40143, error, {Write(image), NotNull(box, colour)}, [&](auto* on) {
+    return OverlayArc(on, *box, startAngle, endAngle, HostFill(mode), HostColour(*colour));
+  });
 }
 
 extern "C" void GW_OverlayPoints(GW_GRImage_struct* image, const Point_struct* point,
                                  GWHandle points, const uint32_t* colour, GW_Error_struct* error) {
-  GW_OverlayPoints2(image, point, points, colour, error, /*group=*/nullptr);
+  GWCall(40147, error, {Write(image), NotNull(colour)}, [&](auto* on) {
+    return OverlayHostPoints(on, point, points, *colour, /*group=*/nullptr);
+  });
 }
 
 extern "C" void GW_OverlayROI(GW_GRImage_struct* image, const GW_ROI* roi, GWHandle colours,
                               GWHandle symbol, GW_Error_struct* error) {
-  GW_OverlayROI2(image, roi, colours, symbol, error, /*group=*/nullptr);
+  GWCall(40159, error, {Write(image)},
+         [&](auto* on) { return OverlayHostROI(on, roi, colours, symbol, /*group=*/nullptr); });
 }
 
 extern "C" void GW_OverlayText(GW_GRImage_struct* image, const char* text,
                                const Point_struct* origin, const uint32_t* colour,
                                const uint32_t* background, const GW_Font* font,
                                GW_Error_struct* error) {
-  GW_OverlayText2(image, text, origin, colour, background, font, error, /*group=*/nullptr);
+  GWCall(40155, error, {Write(image), NotNull(text, origin, colour, background, font)},
+         [&](auto* on) {
+           return OverlayText(on, *origin, {text, TextStyleOf(*font), HostColour(*background)},
+                              HostColour(*colour));
+         });
 }
 
 extern "C" void GW_OverlayBitmap(GW_GRImage_struct* image, const Point_struct* topLeft,
                                  GWHandle colours, GW_Error_struct* error) {
-  GW_OverlayBitmap2(image, topLeft, colours, error, /*group=*/nullptr);
+  GWCall(40157, error, {Write(image), NotNull(topLeft)},
+         [&](auto* on) { return OverlayBitmap(on, *topLeft, HostPicture(colours)); });
 }

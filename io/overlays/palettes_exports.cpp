@@ -20,7 +20,8 @@ extern "C" void GW_GetPalette(uint32_t type, GWHandle palette, GW_Error_struct* 
 }
 
 extern "C" void GW_GetPalette2(uint32_t type, uint32_t, GWHandle palette, GW_Error_struct* error) {
-  GW_GetPalette(type, palette, error);
+  GWCall(223, error, {},
+         [&] { CZRGWArray<PaletteEntry_struct>(palette)->Assign(PredefinedPalette(type)); });
 }
 
 extern "C" void GW_CreatePalette(GWHandle points, uint32_t, GWHandle palette, uint32_t,

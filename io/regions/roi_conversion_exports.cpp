@@ -98,6 +98,15 @@ void Ungroup(const ROI_struct* source, std::span<GW_ROI> parts) {
   }
 }
 
+Status DrawMask(GRImage_struct* mask, const ROI_struct* roi, int32_t value, int32_t outsideValue,
+                const GRImage_struct* model, int32_t* fits) {
+  uint32_t sticksOut = 0;
+  const Status status =
+      ROIToMaskCoreEx(mask, model, roi, value, outsideValue, fits ? &sticksOut : nullptr);
+  SetIfGiven(fits, !sticksOut);
+  return status;
+}
+
 }  // namespace
 
 extern "C" ROI_struct* ovraMaskToROI(const GRImage_struct* mask, int32_t* complete) {
@@ -113,18 +122,14 @@ extern "C" ROI_struct* ovraMaskToROI(const GRImage_struct* mask, int32_t* comple
 
 extern "C" int ovraROIToMask2(GRImage_struct* mask, const ROI_struct* roi, int32_t value,
                               int32_t outsideValue, const GRImage_struct* model, int32_t* fits) {
-  return CCall(523, {Write(mask), ReadIfGiven(model), NotNull(roi)}, [&] {
-    uint32_t sticksOut = 0;
-    const Status status =
-        ROIToMaskCoreEx(mask, model, roi, value, outsideValue, fits ? &sticksOut : nullptr);
-    SetIfGiven(fits, !sticksOut);
-    return status;
-  });
+  return CCall(523, {Write(mask), ReadIfGiven(model), NotNull(roi)},
+               [&] { return DrawMask(mask, roi, value, outsideValue, model, fits); });
 }
 
 extern "C" int ovraROIToMask(GRImage_struct* mask, const ROI_struct* roi, int32_t value,
                              const GRImage_struct* model, int32_t* fits) {
-  return ovraROIToMask2(mask, roi, value, /*outsideValue=*/0, model, fits);
+  return CCall(523, {Write(mask), ReadIfGiven(model), NotNull(roi)},
+               [&] { return DrawMask(mask, roi, value, /*outsideValue=*/0, model, fits); });
 }
 
 extern "C" LabelToROIReport_struct* ovraLabelToROI(const GRImage_struct* image,
@@ -190,7 +195,9 @@ extern "C" void GW_ROIToMask2(GW_GRImage_struct* mask, const GW_GRImage_struct* 
 extern "C" void GW_ROIToMask(GW_GRImage_struct* mask, const GW_GRImage_struct* model,
                              const GW_ROI* roi, int32_t value, uint32_t* sticksOut,
                              GW_Error_struct* error) {
-  GW_ROIToMask2(mask, model, roi, value, /*outsideValue=*/0, sticksOut, error);
+  GWCall(269, error, {Write(mask), ReadIfGiven(model)}, [&](auto* to, auto* like) {
+    return ROIToMaskCoreEx(to, like, AutoROI::OrEmpty(roi), value, /*outsideValue=*/0, sticksOut);
+  });
 }
 
 extern "C" void GW_LabelToROI(const GW_GRImage_struct* image, GWHandle labels, int32_t pointLimit,

@@ -62,6 +62,24 @@ Paths AskForHost(GWHandle title, uint32_t label, GWHandle folder, GWHandle typeP
 
 std::string FirstOf(const Paths& paths) { return paths.empty() ? "" : paths.front(); }
 
+void AskHostForOne(GWHandle title, uint32_t label, GWHandle folder, GWHandle typePatterns,
+                   GWHandle patterns, GWHandle path, GWHandle fileName, uint8_t* cancelled) {
+  const std::filesystem::path chosen = FirstOf(
+      AskForHost(title, label, folder, typePatterns, patterns, /*multiple=*/false, cancelled));
+  CZRGWArray<char>(path)->Assign(chosen.native());
+  CZRGWArray<char>(fileName)->Assign(chosen.filename().native());
+}
+
+void AskHostForMany(GWHandle title, uint32_t label, GWHandle folder, GWHandle typePatterns,
+                    GWHandle patterns, GWHandle paths, GWHandle firstPath, uint8_t* cancelled) {
+  const Paths chosen =
+      AskForHost(title, label, folder, typePatterns, patterns, /*multiple=*/true, cancelled);
+  const CZRGWArray<TypedArray1D<char>> list(paths);
+  list->Resize(chosen.size());
+  for (size_t i = 0; i < chosen.size(); ++i) (*list)[i].Assign(chosen[i]);
+  CZRGWArray<char>(firstPath)->Assign(FirstOf(chosen));
+}
+
 }  // namespace
 
 extern "C" int ovraConstructROI(const GRImage_struct* image, ROI_struct* roi, uint32_t initialTool,
@@ -128,10 +146,25 @@ extern "C" void GW_LoadImageDialog(GWHandle title, uint32_t label, GWHandle fold
                                    GWHandle path, GWHandle fileName, uint8_t* cancelled,
                                    GW_Error_struct* error) {
   GWCall(40297, error, {}, [&] {
-    const std::filesystem::path chosen = FirstOf(
-        AskForHost(title, label, folder, typePatterns, patterns, /*multiple=*/false, cancelled));
-    CZRGWArray<char>(path)->Assign(chosen.native());
-    CZRGWArray<char>(fileName)->Assign(chosen.filename().native());
+    AskHostForOne(title, label, folder, typePatterns, patterns, path, fileName, cancelled);
+  });
+}
+
+extern "C" void Priv_GW_LoadImageDialog(GWHandle title, uint32_t label, GWHandle folder,
+                                        GWHandle typePatterns, GWHandle patterns, void*, GWHandle,
+                                        GWHandle path, GWHandle fileName, uint8_t* cancelled,
+                                        GW_Error_struct* error) {
+  GWCall(40297, error, {}, [&] {
+    AskHostForOne(title, label, folder, typePatterns, patterns, path, fileName, cancelled);
+  });
+}
+
+extern "C" void Priv_GW_LoadImageDialogByOrdinal(GWHandle title, uint32_t label, GWHandle folder,
+                                                 GWHandle typePatterns, GWHandle patterns, void*,
+                                                 GWHandle, GWHandle path, GWHandle fileName,
+                                                 uint8_t* cancelled, GW_Error_struct* error) {
+  GWCall(40297, error, {}, [&] {
+    AskHostForOne(title, label, folder, typePatterns, patterns, path, fileName, cancelled);
   });
 }
 
@@ -140,43 +173,23 @@ extern "C" void GW_LoadImageDialog2(GWHandle title, uint32_t label, GWHandle fol
                                     GWHandle paths, GWHandle firstPath, uint8_t* cancelled,
                                     GW_Error_struct* error) {
   GWCall(40297, error, {}, [&] {
-    const Paths chosen =
-        AskForHost(title, label, folder, typePatterns, patterns, /*multiple=*/true, cancelled);
-    const CZRGWArray<TypedArray1D<char>> list(paths);
-    list->Resize(chosen.size());
-    for (size_t i = 0; i < chosen.size(); ++i) (*list)[i].Assign(chosen[i]);
-    CZRGWArray<char>(firstPath)->Assign(FirstOf(chosen));
+    AskHostForMany(title, label, folder, typePatterns, patterns, paths, firstPath, cancelled);
   });
 }
 
-extern "C" void Priv_GW_LoadImageDialog(GWHandle title, uint32_t label, GWHandle folder,
-                                        GWHandle typePatterns, GWHandle patterns, void* reserved,
-                                        GWHandle typeNames, GWHandle path, GWHandle fileName,
-                                        uint8_t* cancelled, GW_Error_struct* error) {
-  GW_LoadImageDialog(title, label, folder, typePatterns, patterns, reserved, typeNames, path,
-                     fileName, cancelled, error);
-}
-
-extern "C" void Priv_GW_LoadImageDialogByOrdinal(GWHandle title, uint32_t label, GWHandle folder,
-                                                 GWHandle typePatterns, GWHandle patterns,
-                                                 void* reserved, GWHandle typeNames, GWHandle path,
-                                                 GWHandle fileName, uint8_t* cancelled,
-                                                 GW_Error_struct* error) {
-  GW_LoadImageDialog(title, label, folder, typePatterns, patterns, reserved, typeNames, path,
-                     fileName, cancelled, error);
-}
-
 extern "C" void Priv_GW_LoadImageDialog2(GWHandle title, uint32_t label, GWHandle folder,
-                                         GWHandle typePatterns, GWHandle patterns, void* reserved,
-                                         GWHandle typeNames, GWHandle paths, GWHandle firstPath,
-                                         uint8_t* cancelled, GW_Error_struct* error) {
-  GW_LoadImageDialog2(title, label, folder, typePatterns, patterns, reserved, typeNames, paths,
-                      firstPath, cancelled, error);
+                                         GWHandle typePatterns, GWHandle patterns, void*, GWHandle,
+                                         GWHandle paths, GWHandle firstPath, uint8_t* cancelled,
+                                         GW_Error_struct* error) {
+  GWCall(40297, error, {}, [&] {
+    AskHostForMany(title, label, folder, typePatterns, patterns, paths, firstPath, cancelled);
+  });
 }
 
 extern "C" void LID2(GWHandle title, uint32_t label, GWHandle folder, GWHandle typePatterns,
-                     GWHandle patterns, void* reserved, GWHandle typeNames, GWHandle paths,
-                     GWHandle firstPath, uint8_t* cancelled, GW_Error_struct* error) {
-  GW_LoadImageDialog2(title, label, folder, typePatterns, patterns, reserved, typeNames, paths,
-                      firstPath, cancelled, error);
+                     GWHandle patterns, void*, GWHandle, GWHandle paths, GWHandle firstPath,
+                     uint8_t* cancelled, GW_Error_struct* error) {
+  GWCall(40297, error, {}, [&] {
+    AskHostForMany(title, label, folder, typePatterns, patterns, paths, firstPath, cancelled);
+  });
 }

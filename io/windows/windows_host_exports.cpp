@@ -15,14 +15,18 @@ constexpr uint32_t kFillStyles[] = {OVRA_FILL_NONE, OVRA_FILL_SOLID, OVRA_FILL_H
 
 // Lets `body` run on the window; only a call that sets has it shown anew.
 void Visit(int32_t window, bool set, FunctionRef<void(Window&)> body) {
-  set ? ChangeWindow(window, body)
-      : ReadWindow(window, [&](const Window& w) { body(const_cast<Window&>(w)); });
+  if (set) return ChangeWindow(window, body);
+  ReadWindow(window, [&](const Window& w) { body(const_cast<Window&>(w)); });
 }
 
 template <class Field, class Record>
 void Exchange(Field& field, Record* record, bool set) {
   ThrowUnless(record, kNullPointer);
-  set ? void(field = *record) : void(*record = field);
+  if (set) {
+    field = *record;
+  } else {
+    *record = field;
+  }
 }
 
 // `x` and `y` may be one variable, which then tells the factor of x.
@@ -30,7 +34,11 @@ void ExchangeZoom(int32_t window, float& x, float& y, Point_struct* centre, uint
                   bool set) {
   Visit(window, set, [&](Window& w) {
     ThrowUnless(centre, kNullPointer);
-    if (set) return toFit ? void(w.zoomToFit = true) : SetZoom(w, {x, y, *centre});
+    if (set && toFit) {
+      w.zoomToFit = true;
+      return;
+    }
+    if (set) return SetZoom(w, {x, y, *centre});
     const Zoom zoom = ZoomOf(w);
     y = zoom.y;
     x = zoom.x;
@@ -62,16 +70,19 @@ extern "C" void GW_WindSetup(int32_t window, int32_t, int32_t, int32_t, int32_t,
   GWCall(246, error, {}, [&] { ReadWindow(window, [](const Window&) {}); });
 }
 
-extern "C" void GW_WindSetup_v2(int32_t window, int32_t a, int32_t b, int32_t c, int32_t d, int32_t,
+extern "C" void GW_WindSetup_v2(int32_t window, int32_t, int32_t, int32_t, int32_t, int32_t,
                                 GW_Error_struct* error) {
-  GW_WindSetup(window, a, b, c, d, error);
+  GWCall(246, error, {}, [&] { ReadWindow(window, [](const Window&) {}); });
 }
 
 extern "C" void GW_WindShow(int32_t window, uint32_t set, uint32_t visible, uint32_t top,
                             uint32_t* visibleOut, uint32_t* topOut, GW_Error_struct* error) {
   GWCall(245, error, {}, [&] {
     Visit(window, set, [&](Window& w) {
-      if (set) Show(w, visible), w.frame.raises += top != 0;
+      if (set) {
+        Show(w, visible);
+        w.frame.raises += top != 0;
+      }
       SetIfGiven(visibleOut, w.frame.visible);
       SetIfGiven(topOut, set && top);
     });
@@ -126,8 +137,10 @@ extern "C" void GW_WindZoom3(int32_t window, float* zoom, Point_struct* centre, 
 
 extern "C" void GW_WindZoom2(int32_t window, float* zoom, Point_struct* centre, uint32_t set,
                              GW_Error_struct* error) {
-  uint32_t toFit = 0;
-  GW_WindZoom3(window, zoom, centre, &toFit, set, error);
+  GWCall(208, error, {NotNull(zoom)}, [&] {
+    uint32_t toFit = 0;
+    ExchangeZoom(window, *zoom, *zoom, centre, toFit, set);
+  });
 }
 
 extern "C" void GW_WindGrid(Point_struct* grid, uint32_t set, GW_Error_struct* error) {

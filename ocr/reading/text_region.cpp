@@ -126,13 +126,12 @@ void TextRegion::Resample(const GRImage_struct* source, Point_struct sourceCorne
   if (ring_) {
     Annulus moved = annulus_;
     moved.centre = {Moved(moved.centre.x, x), Moved(moved.centre.y, y)};
-    ThrowIfError(UnwrapAnnulus(picture, source, moved, ring_->outwards, kBilinearInterpolation,
+    ThrowIfError(UnwrapAnnulus(source, picture, moved, ring_->outwards, kBilinearInterpolation,
                                {.fill = paper}));
   } else {
     const int32_t words[] = {Moved(bounds_.left, x), Moved(bounds_.top, y), Moved(bounds_.right, x),
                              Moved(bounds_.bottom, y), angleWord_};
-    ThrowIfError(
-        ExtractRotatedRectangle(picture, nullptr, source, words, paper, paper * 0x010101u));
+    ThrowIfError(ExtractRotatedRectangle(source, picture, words, paper, paper * 0x010101u));
   }
 }
 
@@ -147,7 +146,7 @@ void TextRegion::MapBack(const GRImage_struct* picture, GRImage_struct* destinat
   ThrowIfError(ResizeAndCastImage(destination, 0, 0, OVRA_IMAGE_U8));
   if (ring_) {
     ThrowIfError(
-        RewrapAnnulus(destination, picture, annulus_, ring_->outwards, kBilinearInterpolation));
+        RewrapAnnulus(picture, destination, annulus_, ring_->outwards, kBilinearInterpolation));
   } else if (IsUpright()) {
     ThrowIfError(CopyImagePixels(picture, destination));
     ThrowIfError(SetOffset(destination, footprint_.left, footprint_.top));

@@ -48,15 +48,15 @@ void CastHeldImage(const GRImage_struct* source, GRImage_struct* destination, co
 
 }  // namespace
 
-Status CastImageImpl(GRImage_struct* destination, const GRImage_struct* source, uint32_t type,
+Status CastImageImpl(const GRImage_struct* source, GRImage_struct* destination, uint32_t type,
                      std::span<const float> lookup, int shift) {
   // The plain conversion leaves an I16 image without a bit depth unscaled, as a shift of 0 does.
   const uint32_t unshifted = lookup.empty() ? OVRA_CAST_PLAIN : OVRA_CAST_LOOKUP;
-  return CastImage2Impl(destination, source, type, shift ? uint32_t{OVRA_CAST_SHIFT} : unshifted,
+  return CastImage2Impl(source, destination, type, shift ? uint32_t{OVRA_CAST_SHIFT} : unshifted,
                         lookup, shift);
 }
 
-Status CastImage2Impl(GRImage_struct* destination, const GRImage_struct* source, uint32_t type,
+Status CastImage2Impl(const GRImage_struct* source, GRImage_struct* destination, uint32_t type,
                       uint32_t mode, std::span<const float> lookup, int shift) {
   if (BytesPerPixel(type) == 0) return kTypeNotSupported;
   if (!source) return kNotAnImage;

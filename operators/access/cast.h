@@ -15,9 +15,9 @@
 // From 16 bits to U8, a `shift` other than 0 comes before the lookup, and that before the bit
 // depth. Otherwise the lookup serves from U8 to I16, U16, float or RGB32, and from 16 bits to float
 // or RGB32.
-Status CastImageImpl(GRImage_struct* destination, const GRImage_struct* source, uint32_t type,
+Status CastImageImpl(const GRImage_struct* source, GRImage_struct* destination, uint32_t type,
                      std::span<const float> lookup = {}, int shift = 0);
 
 // The same, but from 16 bits to U8 `mode`, a CastMode_enum, says which way is taken.
-Status CastImage2Impl(GRImage_struct* destination, const GRImage_struct* source, uint32_t type,
+Status CastImage2Impl(const GRImage_struct* source, GRImage_struct* destination, uint32_t type,
                       uint32_t mode, std::span<const float> lookup = {}, int shift = 0);

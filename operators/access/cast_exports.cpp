@@ -22,7 +22,7 @@ extern "C" int ovraCast(GRImage_struct* destination, GRImage_struct* source, uin
                         const float* lookup, int32_t shift) {
   return CCall(
       539, {Read(source), Write(destination ? destination : source), KnownType(type)}, [&] {
-        return CastImageImpl(destination, source, type, CallerLookup(lookup, source), shift);
+        return CastImageImpl(source, destination, type, CallerLookup(lookup, source), shift);
       });
 }
 
@@ -30,7 +30,7 @@ extern "C" int ovraCast2(GRImage_struct* destination, GRImage_struct* source, ui
                          uint32_t mode, const float* lookup, int32_t shift) {
   return CCall(
       40285, {Read(source), Write(destination ? destination : source), KnownType(type)}, [&] {
-        return CastImage2Impl(destination, source, type, mode, CallerLookup(lookup, source), shift);
+        return CastImage2Impl(source, destination, type, mode, CallerLookup(lookup, source), shift);
       });
 }
 
@@ -39,7 +39,7 @@ extern "C" void GW_CastImage(const GW_GRImage_struct* source, GW_GRImage_struct*
                              GW_Error_struct* error) {
   GWCall(40166, error, {Read(source), WriteOrInPlace(destination), KnownType(type)},
          [&](auto* from, auto* to) {
-           return CastImageImpl(to, from, type, HostElements<const float>(lookup), shift);
+           return CastImageImpl(from, to, type, HostElements<const float>(lookup), shift);
          });
 }
 
@@ -48,7 +48,7 @@ extern "C" void GW_CastImage2(const GW_GRImage_struct* source, GW_GRImage_struct
                               GW_Error_struct* error) {
   GWCall(40657, error, {Read(source), WriteOrInPlace(destination), KnownType(type)},
          [&](auto* from, auto* to) {
-           return CastImage2Impl(to, from, type, mode, HostElements<const float>(lookup), shift);
+           return CastImage2Impl(from, to, type, mode, HostElements<const float>(lookup), shift);
          });
 }
 

@@ -44,7 +44,8 @@ Status InterlaceCombineImpl(GRImage_struct* frame, const GRImage_struct* even,
   return StatusOf([&] {
     CheckFields(frame, even, odd);
     if (!even && !odd) return;
-    if (!even || !odd) even = odd = even ? even : odd;
+    if (!even) even = odd;
+    if (!odd) odd = even;
 
     std::optional<AutoGRImage> spareEven, spareOdd;
     const bool oneField = even == odd;

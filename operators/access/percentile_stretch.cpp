@@ -42,7 +42,7 @@ Status ConvertTo8BitByPercentiles(const GRImage_struct* source, GRImage_struct* 
     const auto [low, high] = RangeWithoutStrays(source);
     const bool fits = low >= 0 && high <= 255;
     SetIfGiven(range, fits ? 255 : high - low);
-    if (fits) return CastImageImpl(destination, source, OVRA_IMAGE_U8, {}, kNoShift);
+    if (fits) return CastImageImpl(source, destination, OVRA_IMAGE_U8, {}, kNoShift);
 
     ThrowIfError(ResizeImage(destination, source->width, source->height));
     const float factor = 255 / float(std::max(high - low, 1));

@@ -87,7 +87,7 @@ extern "C" void GW_Symmetry(const GW_GRImage_struct* source, GW_GRImage_struct* 
 
 extern "C" int ovraTranspose(GRImage_struct* destination, const GRImage_struct* source) {
   return CCall(398, {Read(source), Write(destination)},
-               [&] { return TransposeImpl(destination, source); });
+               [&] { return TransposeImpl(source, destination); });
 }
 
 extern "C" int ovraView3D(GRImage_struct* destination, GRImage_struct* source,

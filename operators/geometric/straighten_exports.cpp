@@ -10,7 +10,7 @@
 extern "C" int ovraUnwrapImage(GRImage_struct* destination, const GRImage_struct* source,
                                const Annulus* annulus, uint32_t orientation, uint32_t method) {
   return CCall(40196, {Read(source), Write(destination), NotNull(annulus)},
-               [&] { return UnwrapImageImpl(destination, source, *annulus, orientation, method); });
+               [&] { return UnwrapImageImpl(source, destination, *annulus, orientation, method); });
 }
 
 extern "C" void GW_UnwrapImage(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
@@ -20,7 +20,7 @@ extern "C" void GW_UnwrapImage(const GW_GRImage_struct* source, GW_GRImage_struc
       34, error, {Read(source), WriteOrInPlace(destination), NotNull(annulus)},
       [&](auto* from, auto* to) {
         const auto [centre, inner, outer, start, end] = *annulus;
-        return UnwrapImageImpl(to, from, {centre, inner, outer, start, end}, orientation, method);
+        return UnwrapImageImpl(from, to, {centre, inner, outer, start, end}, orientation, method);
       });
 }
 

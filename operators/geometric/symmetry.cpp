@@ -57,7 +57,7 @@ Status SymmetryImpl(const GRImage_struct* source, GRImage_struct* destination, u
   });
 }
 
-Status TransposeImpl(GRImage_struct* destination, const GRImage_struct* source) {
+Status TransposeImpl(const GRImage_struct* source, GRImage_struct* destination) {
   return StatusOf([&] {
     ThrowUnless(source, kNotAnImage);
     ThrowUnless(!IsOneOf<PixelU16, PixelRGBU64>(source->type), kTypeNotSupported);

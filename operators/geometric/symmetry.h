@@ -11,7 +11,7 @@
 Status SymmetryImpl(const GRImage_struct* source, GRImage_struct* destination, uint32_t axis);
 
 // Rows become columns. Every type but U16 and RGB-U64. Overlays go.
-Status TransposeImpl(GRImage_struct* destination, const GRImage_struct* source);
+Status TransposeImpl(const GRImage_struct* source, GRImage_struct* destination);
 
 // One of the eight ways to lay a picture down: transposed first, then mirrored.
 struct PixelOrientation {

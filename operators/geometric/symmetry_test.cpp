@@ -48,8 +48,8 @@ TEST(Symmetry, RefusalsChangeNothing) {
   EXPECT_EQ(SymmetryImpl(image, image, 3), kSizesDiffer);
   EXPECT_EQ(SymmetryImpl(image, image, 5), kBadSymmetryAxis);
   EXPECT_EQ(SymmetryImpl(TestImage(OVRA_IMAGE_COMPLEX), image, 0), kTypeNotSupported);
-  EXPECT_EQ(TransposeImpl(image, TestImage(OVRA_IMAGE_U16)), kTypeNotSupported);
-  EXPECT_EQ(TransposeImpl(image, TestImage(OVRA_IMAGE_I16)), kTypesDiffer);
+  EXPECT_EQ(TransposeImpl(TestImage(OVRA_IMAGE_U16), image), kTypeNotSupported);
+  EXPECT_EQ(TransposeImpl(TestImage(OVRA_IMAGE_I16), image), kTypesDiffer);
   EXPECT_TRUE(SamePixels(image, Drawn({"12"})));
 }
 

@@ -39,6 +39,7 @@ struct Relief {
   // From one pixel of a bar to the next, in 1/256 grey level.
   int GreyStep() const { return 65536 / maxHeight; }
 
+  // These angles are in single precision and those of DrawBars in double: the size depends on it.
   Point_struct OutputSize(bool hasDownwardBars) const {
     const Axis first(alpha / 57.29578f), second(beta / 57.29578f);
     const float u = float(SideAlongU()) / float(reduction);

@@ -73,7 +73,8 @@ class CurveTracer {
   std::vector<ContourPoint> walk_;
 };
 
-// From differences over k points on either side, k growing with the length.
+// From differences over k points on either side, k growing with the length: x' is dx / 2k, and x''
+// is ddx / k^2, which makes the curvature (x'y'' - y'x'') / (x'^2 + y'^2)^1.5 free of k.
 void MeasureShape(ContourSegment& segment) {
   const std::span<ContourPoint> points(segment.points);
   const size_t n = points.size();
@@ -81,8 +82,8 @@ void MeasureShape(ContourSegment& segment) {
   segment.isOpen = gapX * gapX + gapY * gapY >= 4;
   if (n < 5) return;
 
-  const size_t k = std::clamp<size_t>(n / 32, 2, 16), h = k / 2,
-               unmeasured = segment.isOpen ? k : 0;
+  const size_t k = std::clamp<size_t>(n / 32, 2, 16), h = k / 2;
+  const size_t unmeasured = segment.isOpen ? k : 0;  // at either end
   for (size_t i = unmeasured; i < n - unmeasured; ++i) {
     ContourPoint& point = points[i];
     const ContourPoint &before = points[(i + n - k) % n], &after = points[(i + k) % n];

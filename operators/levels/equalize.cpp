@@ -1,5 +1,6 @@
 #include "operators/levels/equalize.h"
 
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -8,15 +9,17 @@
 
 namespace {
 
+// How the histogram divides the values.
 struct Classes {
   float start, width;
-  int last;
+  int last;  // the number of the last class
 
   KERNEL_INLINE int Of(float value) const { return IndexAt((value - start) / width, last); }
 };
 
-// For each class, how far above the lowest level it goes. The class `first` stays at 0, and the
-// class `last` rises by `height`.
+// For each class, how far above the lowest level its pixels go: in proportion to how many lie in
+// the classes after `first` and up to this one. So `first` goes to the lowest level, and `last`
+// rises by `height`. If half of a U8 picture is 10 and half is 20, they become 128 and 255.
 std::vector<float> RisesOf(std::span<const int32_t> counts, int first, int last, float height) {
   const int64_t base = counts[first];
   int64_t total = 0, cumulative = 0;
@@ -33,25 +36,31 @@ std::vector<float> RisesOf(std::span<const int32_t> counts, int first, int last,
 void EqualizeFloats(const PixelOperationRecord& record, Classes classes, const float* rises,
                     PixelValueRange input, PixelValueRange output) {
   MapUnderMask<float>(record, [=](float pixel) {
+    // Choices that become selects: branches would cost half as much again.
     const float level = rises[classes.Of(pixel)] + output.minimum;
-    const float limited = Limited(level, output.minimum, output.maximum);
-    const float beyond = pixel > input.maximum ? input.maximum : pixel;
-    return pixel < input.minimum ? 0 : pixel <= input.maximum ? limited : beyond;
+    const float inside = Limited(level, output.minimum, output.maximum);
+    const float aboveOrNaN = pixel > input.maximum ? input.maximum : pixel;
+    const float notBelow = pixel <= input.maximum ? inside : aboveOrNaN;
+    return pixel < input.minimum ? 0 : notBelow;
   });
 }
 
 void EqualizeIntegers(const PixelOperationRecord& record, Classes classes, const float* rises,
                       PixelValueRange input, PixelValueRange output) {
   const int lowest = int(output.minimum), highest = int(output.maximum);
-  const int first = Saturate<int>(input.minimum), firstAbove = Saturate<int>(input.maximum + 1);
+  const bool isU16 = record.firstType == OVRA_IMAGE_U16;
+  // A range that begins at 2.5 leaves 2 out in a U16 image, and takes it along in the others.
+  const int first = Saturate<int>(isU16 ? std::ceil(input.minimum) : input.minimum);
+  const int levelBelow = isU16 ? lowest : 0;
+
   std::vector<int16_t> table(LookupTableSize(record.firstType));
   for (int value = lowest; value <= highest; ++value) {
-    int level = 0;
-    if (record.firstType == OVRA_IMAGE_U16 && float(value) < input.minimum) {
-      level = lowest;
-    } else if (value >= firstAbove || float(value) > input.maximum) {
+    int level;
+    if (value < first) {
+      level = levelBelow;
+    } else if (float(value) > input.maximum) {
       level = highest;
-    } else if (value >= first) {
+    } else {
       const double exact = rises[classes.Of(float(value))] + 0.5 + lowest;
       level = std::clamp(Saturate<int>(exact), lowest, highest);
     }
@@ -69,7 +78,7 @@ void Equalize(const PixelOperationRecord& record, const HistogramReport& report,
 
   const bool isFloat = record.firstType == OVRA_IMAGE_FLOAT;
   Classes classes{report.start, report.width, Saturate<int>(report.histogram.size() - 1)};
-  // An integer that covers several classes was counted in the middle one.
+  // Where classes are narrower than 1, the histogram counts an integer v in that of v + 0.5.
   if (!isFloat && classes.width < 1) classes.start -= 0.5f;
   const std::vector<float> rises =
       RisesOf(report.histogram, classes.Of(input.minimum), classes.Of(input.maximum),
@@ -77,10 +86,14 @@ void Equalize(const PixelOperationRecord& record, const HistogramReport& report,
   (isFloat ? EqualizeFloats : EqualizeIntegers)(record, classes, rises.data(), input, output);
 }
 
+// The share of the pixels in each class and those below it; NaN without pixels.
 std::array<double, 256> CumulativeShares(std::span<const int32_t> counts) {
   std::array<double, 256> shares;
   double total = 0;
-  for (size_t i = 0; i < shares.size(); ++i) shares[i] = total += i < counts.size() ? counts[i] : 0;
+  for (size_t i = 0; i < shares.size(); ++i) {
+    if (i < counts.size()) total += counts[i];
+    shares[i] = total;
+  }
   for (double& share : shares) share /= total;
   return shares;
 }
@@ -109,7 +122,7 @@ std::array<int16_t, 256> BuildHistogramMatchingTable(std::span<const int32_t> hi
                                                      std::span<const int32_t> reference) {
   const auto shares = CumulativeShares(histogram), wanted = CumulativeShares(reference);
   std::array<int16_t, 256> table;
-  int reached = 0;
+  int reached = 0;  // the first level of the reference that has the share; both shares only grow
   for (int i = 0; i < 256; ++i) {
     while (reached < 256 && !(shares[i] <= wanted[reached])) ++reached;
     table[i] = int16_t(std::max(reached - 1, 0));

@@ -4,6 +4,7 @@
 
 #include "operators/levels/lookup.h"
 #include "operators/pixelwise/masked_transform.h"
+#include "operators/statistics/pixel_range.h"
 #include "platform/services/regions/angles.h"
 
 std::array<int16_t, 256> BuildBCGTable(const BCGParameters& parameters) {

@@ -20,7 +20,7 @@ void LookUpOnAllCores(const PixelOperationRecord& record, const T* table) {
 template <class Entry>
 void ApplyTable(const PixelOperationRecord& record, const Entry* table) {
   ThrowUnless(IsInteger(record.firstType), kTypeNotSupported);
-  ThrowUnless(!record.integerConstant || record.secondType == OVRA_IMAGE_U8, kTypeNotSupported);
+  ThrowUnless(!record.isMasked || record.secondType == OVRA_IMAGE_U8, kTypeNotSupported);
   if (record.firstType == OVRA_IMAGE_U8) {
     uint8_t bytes[256];
     std::copy_n(table, 256, bytes);

@@ -57,8 +57,11 @@ void TransformFloats(const PixelOperationRecord& record, const Stretch& s) {
   WithCurve<float>(s.method, double{s.high} - s.low, s.top - s.bottom, s.power, [&](auto curve) {
     MapUnderMask<float>(record, [=](float pixel) {
       const float level = float(curve(double{pixel} - s.low)) + s.bottom;
-      const float limited = Limited(level, s.bottom, s.top);
-      return pixel <= s.low ? s.bottom : pixel >= s.high ? s.top : pixel == pixel ? limited : pixel;
+      // Choices that become selects, as in equalisation: branches would be slower.
+      const float inside = Limited(level, s.bottom, s.top);
+      const float insideOrNaN = pixel == pixel ? inside : pixel;
+      const float notBelow = pixel >= s.high ? s.top : insideOrNaN;
+      return pixel <= s.low ? s.bottom : notBelow;
     });
   });
 }

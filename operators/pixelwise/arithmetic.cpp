@@ -3,8 +3,8 @@
 #include <array>
 #include <utility>
 
-#include "operators/access/pixel_rows.h"
 #include "operators/pixelwise/arithmetic_rules.h"
+#include "operators/pixelwise/pixel_rows.h"
 
 namespace {
 

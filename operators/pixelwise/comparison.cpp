@@ -4,7 +4,7 @@
 #include <functional>
 #include <utility>
 
-#include "operators/access/pixel_rows.h"
+#include "operators/pixelwise/pixel_rows.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "operators/pixelwise/logic.h"
 
-#include "operators/access/pixel_rows.h"
+#include "operators/pixelwise/pixel_rows.h"
 
 namespace {
 

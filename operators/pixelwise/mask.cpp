@@ -2,7 +2,7 @@
 
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
-#include "operators/access/pixel_rows.h"
+#include "operators/pixelwise/pixel_rows.h"
 
 namespace {
 

@@ -26,9 +26,3 @@ void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask
 bool MissesImage(const GRImage_struct* mask, const GRImage_struct* image) {
   return mask && CalcMaskPart(*image, *mask).width == 0;
 }
-
-PixelValueRange OutputRangeOf(const PixelOperationRecord& record) {
-  PixelValueRange range{0, 255};
-  if (record.firstType != OVRA_IMAGE_U8) ThrowIfError(FindPixelValueRange(record, &range));
-  return range.minimum <= range.maximum ? range : PixelValueRange{};
-}

@@ -3,8 +3,7 @@
 #pragma once
 
 #include "frame/parallel.h"
-#include "operators/access/pixel_rows.h"
-#include "operators/statistics/pixel_range.h"
+#include "operators/pixelwise/pixel_rows.h"
 
 enum class Attributes { kOfSource, kOfDestination };
 
@@ -18,14 +17,10 @@ void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask
 // Whether there is a mask, and it has no pixel over the image.
 bool MissesImage(const GRImage_struct* mask, const GRImage_struct* image);
 
-// What a contrast operator may fill: all of U8, and the range of the record's pixels in any other
-// type; (0, 0) when none counts.
-PixelValueRange OutputRangeOf(const PixelOperationRecord& record);
-
 // destination = rule(first), or `first` itself where the record has a mask and that is 0.
 template <class T, class Rule>
 void MapUnderMask(const PixelOperationRecord& record, Rule rule) {
-  if (!record.integerConstant)
+  if (!record.isMasked)
     return ParallelMapPixels(DestinationOf<T>(record), rule, FirstOf<T>(record));
   const auto masked = [=](T pixel, uint8_t chosen) { return chosen ? T(rule(pixel)) : pixel; };
   ParallelMapPixels(DestinationOf<T>(record), masked, FirstOf<T>(record),

@@ -55,7 +55,7 @@ PixelOperationRecord RecordUnderMask(const GRImage_struct* image, const GRImage_
   record.secondType = mask->type;
   record.second = PixelAt(mask->pixels, mask->type, mask->pixelsPerLine, part.maskX, part.maskY);
   record.secondStep = mask->pixelsPerLine;
-  record.integerConstant = 1;
+  record.isMasked = true;
   return record;
 }
 

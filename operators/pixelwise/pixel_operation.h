@@ -43,8 +43,10 @@ enum class PixelOperation : uint32_t {
 };
 
 constexpr bool OperationTakesTwoImages(PixelOperation operation) {
-  const auto code = uint32_t(operation);
-  return code <= 26 ? code % 2 == 0 : code <= 39 ? code % 2 == 1 : code == 42;
+  const bool isEven = uint32_t(operation) % 2 == 0;
+  if (operation <= PixelOperation::kMulDiv) return isEven;
+  if (operation <= PixelOperation::kLogicalDifference) return !isEven;
+  return operation == PixelOperation::kAbsoluteDifference;
 }
 
 // Both are for operations that have the two forms.
@@ -70,7 +72,8 @@ struct PixelOperationRecord {
   uint32_t firstType = OVRA_IMAGE_U8;  // also the destination's
   uint32_t secondType = OVRA_IMAGE_U8;
   const void* first = nullptr;
-  const void* second = nullptr;  // an operand or a mask
+  const void* second = nullptr;  // an operand, or with `isMasked` a U8 mask
+  bool isMasked = false;
   void* destination = nullptr;
   int32_t firstStep = 0, secondStep = 0, destinationStep = 0;
   int32_t width = 0, height = 0;
@@ -90,8 +93,7 @@ PixelOperationRecord RecordOf(PixelOperation operation, const GRImage_struct* fi
                               const GRImage_struct* second, GRImage_struct* destination);
 
 // The record for the part of `image` that `mask` covers at its offset, which may be empty; for all
-// of it when `mask` is null. `destination` is null or has the image's size. The integer constant
-// is 1 with a mask and 0 without.
+// of it when `mask` is null. `destination` is null or has the image's size.
 PixelOperationRecord RecordUnderMask(const GRImage_struct* image, const GRImage_struct* mask,
                                      GRImage_struct* destination = nullptr);
 

@@ -53,6 +53,7 @@ class ShapeScorer {
 
   // 1 to 1000, or nothing for a particle that does not match.
   std::optional<double> Score(const ShapeMoments& particle) const {
+    // Areas have to agree within a tenth.
     if (!anyArea_ && 10 * std::abs(particle.area() - area_) >= area_) return {};
     const double distance = HuDistance(invariants_, particle.Invariants());
     if (!(distance <= limit_)) return {};
@@ -75,7 +76,8 @@ Report ReportOf(const ShapeMoments& shape, double score) {
 }
 
 uint32_t LargestNumber(uint32_t type) {
-  return type == OVRA_IMAGE_U8 ? UINT8_MAX : type == OVRA_IMAGE_I16 ? INT16_MAX : UINT16_MAX;
+  if (type == OVRA_IMAGE_U8) return UINT8_MAX;
+  return type == OVRA_IMAGE_I16 ? INT16_MAX : UINT16_MAX;
 }
 
 template <class Report>

@@ -30,7 +30,10 @@ class ShapeMoments {
  public:
   // The columns [begin, end) of row y; rows come from the top down.
   void AddRun(int begin, int end, int y) {
-    if (sums_.area == 0) originX_ = begin, bounds_ = {begin, y, end, y};
+    if (sums_.area == 0) {
+      originX_ = begin;
+      bounds_ = {begin, y, end, y};
+    }
     bounds_ = {std::min(bounds_.left, begin), bounds_.top, std::max(bounds_.right, end), y + 1};
 
     const double n = end - begin, centre = begin - originX_ + (n - 1) / 2, dy = y - bounds_.top;

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "frame/parallel.h"
-#include "operators/access/pixel_rows.h"
+#include "operators/pixelwise/pixel_rows.h"
 #include "operators/statistics/moments.h"
 
 namespace {
@@ -50,7 +50,11 @@ class Tally {
     };
     for (size_t i = 1; i < copyCount_; ++i) add(Copy(i), Copy(0));
     counts_.resize(size_);
-    totals.empty() ? totals.swap(counts_) : add(counts_.data(), totals.data());
+    if (totals.empty()) {
+      totals.swap(counts_);
+    } else {
+      add(counts_.data(), totals.data());
+    }
   }
 
  private:
@@ -99,8 +103,11 @@ std::vector<uint32_t> CountValues(const PixelOperationRecord& record, IntegerRan
   ParallelRows(record.height, size_t{4} * record.width, [&](int begin, int end) {
     const PixelOperationRecord band = record.Rows(begin, end);
     Tally tally(present.low, present.size(), size_t(band.width) * band.height);
-    record.integerConstant ? CountPixels(FirstOf<T>(band), tally.counter(), SecondOf<uint8_t>(band))
-                           : CountPixels(FirstOf<T>(band), tally.counter());
+    if (record.isMasked) {
+      CountPixels(FirstOf<T>(band), tally.counter(), SecondOf<uint8_t>(band));
+    } else {
+      CountPixels(FirstOf<T>(band), tally.counter());
+    }
     const std::lock_guard lock(mutex);
     tally.MoveInto(totals);
   });
@@ -151,7 +158,7 @@ Counted CountIntegers(const PixelOperationRecord& record, PixelValueRange asked,
   IntegerRange present = kAll;
   if (sizeof(T) == 2 && int64_t{record.width} * record.height < 1 << 21) {
     PixelOperationRecord unmasked = record;
-    unmasked.integerConstant = 0;
+    unmasked.isMasked = false;
     PixelValueRange found;
     ThrowIfError(FindPixelValueRange(unmasked, &found));
     present = {int(found.minimum), int(found.maximum)};

@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "frame/parallel.h"
-#include "operators/access/pixel_rows.h"
+#include "operators/pixelwise/pixel_rows.h"
 
 namespace {
 
@@ -50,7 +50,7 @@ PixelValueRange RangeOf(const PixelOperationRecord& record) {
   std::mutex mutex;
   ParallelRows(record.height, record.width * sizeof(T), [&](int begin, int end) {
     const PixelOperationRecord band = record.Rows(begin, end);
-    const Extremes<T> found = record.integerConstant
+    const Extremes<T> found = record.isMasked
                                   ? ExtremesOf(FirstOf<T>(band), SecondOf<uint8_t>(band))
                                   : ExtremesOf(FirstOf<T>(band));
     const std::lock_guard lock(mutex);
@@ -73,7 +73,7 @@ KERNEL bool AllZero(Plane<const T> pixels, T significantBits) {
 }  // namespace
 
 Status FindPixelValueRange(const PixelOperationRecord& record, PixelValueRange* range) {
-  if (record.integerConstant) {
+  if (record.isMasked) {
     if (record.secondType != OVRA_IMAGE_U8) return kTypeNotSupported;
     if (!IsGrey(record.firstType)) *range = kNoIntegers;
   }
@@ -86,6 +86,12 @@ PixelValueRange PixelValueRangeOf(const GRImage_struct* image, const GRImage_str
   PixelValueRange range;
   ThrowIfError(FindPixelValueRange(RecordUnderMask(image, mask), &range));
   return range;
+}
+
+PixelValueRange OutputRangeOf(const PixelOperationRecord& record) {
+  PixelValueRange range{0, 255};
+  if (record.firstType != OVRA_IMAGE_U8) ThrowIfError(FindPixelValueRange(record, &range));
+  return range.minimum <= range.maximum ? range : PixelValueRange{};
 }
 
 Status IsImageEmptyImpl(const GRImage_struct* image, int32_t* isEmpty) {

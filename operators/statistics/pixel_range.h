@@ -9,13 +9,16 @@ struct PixelValueRange {
   float minimum, maximum;
 };
 
-// Scans the record's first operand; with an integer constant other than 0, only where the second,
-// a U8 mask, is not 0. RecordUnderMask makes such a record.
+// Scans the record's first operand, under its mask if it has one.
 Status FindPixelValueRange(const PixelOperationRecord& record, PixelValueRange* range);
 
 // The same for an image, under a mask at its offset if there is one. Throws.
 PixelValueRange PixelValueRangeOf(const GRImage_struct* image,
                                   const GRImage_struct* mask = nullptr);
+
+// What a contrast operator may fill: all of U8, and the range of the record's pixels in any other
+// type; (0, 0) when none counts. Throws.
+PixelValueRange OutputRangeOf(const PixelOperationRecord& record);
 
 // `*isEmpty` becomes 1 when every pixel equals 0 (as -0.0 does, and NaN does not), else 0.
 Status IsImageEmptyImpl(const GRImage_struct* image, int32_t* isEmpty);

@@ -5,7 +5,7 @@
 
 #include "frame/parallel.h"
 #include "geometry/points.h"
-#include "operators/access/pixel_rows.h"
+#include "operators/pixelwise/pixel_rows.h"
 #include "operators/statistics/moments.h"
 #include "operators/statistics/region_areas.h"
 #include "platform/kernels/runs.h"

@@ -25,7 +25,8 @@ float MomentOrientation(const ComplexParticleReport& p) {
   const auto [xx, yy, xy] = MomentsOf(p);
   const float tilt = xx == yy ? 45 : float(std::atan(2.0 * xy / (xx - yy)) * (90 / pi));
   if (yy > xx) return 90 - tilt;
-  return std::max(0.0f, xy >= 0 ? 180 - tilt : xx > yy ? -tilt : tilt);
+  if (xy >= 0) return std::max(0.0f, 180 - tilt);
+  return std::max(0.0f, xx > yy ? -tilt : tilt);
 }
 
 float MomentCircularity(const ComplexParticleReport& p) {

@@ -64,7 +64,12 @@ class BoundaryWalk {
     const int eighths = std::abs(to - from);
     ++turns_[std::min(eighths, kDirections - eighths)];
   }
-  void CountMove(Direction move) { ++(move % 2 == 0 ? diagonal_ : kDy[move] ? upright_ : level_); }
+  void CountMove(Direction move) {
+    const bool isDiagonal = move % 2 == 0, isLevel = kDy[move] == 0;
+    diagonal_ += isDiagonal;
+    level_ += isLevel;
+    upright_ += !isDiagonal && !isLevel;
+  }
   void Move(Direction move) {
     at_ = {at_.x + kDx[move], at_.y + kDy[move]};
     heading_ = move;
@@ -76,7 +81,9 @@ class BoundaryWalk {
       const Neighbours around = Around();
       const Direction move = Connected(around).FirstAfter(Turned(heading_, 4));
       if (around.CutsInnerCorner(move)) {
-        ++level_, ++upright_, ++turns_[2];
+        ++level_;
+        ++upright_;
+        ++turns_[2];
       } else {
         CountMove(move);
         CountTurn(heading_, move);
@@ -105,6 +112,7 @@ class BoundaryWalk {
     } else if (eighthsLeft > 0) {
       square -= (eighthsLeft + 1) / 2;
     }
+    // Results depend on these numbers.
     return 0.275 * std::pow(double(slight), 0.97) + 0.5 * std::pow(double(square), 0.97);
   }
 
@@ -116,6 +124,13 @@ class BoundaryWalk {
   int64_t turns_[5] = {};  // by their size in eighths of a full turn
 };
 
+// How the walk comes back to a particle's first pixel, which has none above it or to its left.
+Direction LastMoveOf(Neighbours around) {
+  if (around.Has(kDownLeft)) return kUpRight;
+  if (around.Has(kDown)) return kUp;
+  return around.Has(kDownRight) ? kUpLeft : kLeft;
+}
+
 }  // namespace
 
 float TraceParticlePerimeter(const GRImage_struct* image, Point_struct first, bool eightConnected) {
@@ -124,11 +139,7 @@ float TraceParticlePerimeter(const GRImage_struct* image, Point_struct first, bo
   if (connected.bits == 0) return 0;
 
   const Direction move = connected.FirstAfter(kUpRight);
-  const Direction lastMove = around.Has(kDownLeft)    ? kUpRight
-                             : around.Has(kDown)      ? kUp
-                             : around.Has(kDownRight) ? kUpLeft
-                                                      : kLeft;
-  walk.CountTurn(lastMove, move);
+  walk.CountTurn(LastMoveOf(around), move);
   walk.CountMove(move);
   walk.Move(move);
   walk.FollowBoundary();

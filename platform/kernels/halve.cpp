@@ -59,6 +59,7 @@ KERNEL void Enlarge(Plane<const T> in, Plane<T> out) {
   for (int y = 0; y < 2 * in.height; ++y) {
     const auto row = [&](int dy) { return in.row(Reflected(y / 2 + dy, in.height)); };
     const T *a = row(-1), *b = row(0), *c = row(1);
+    // Of the weights 1 4 6 4 1, those that fall on rows of the smaller image.
     const Sum above = y % 2 ? 0 : 1, own = y % 2 ? 4 : 6, below = y % 2 ? 4 : 1;
     const auto down = [=](std::ptrdiff_t x) {
       return Sum(above * a[x] + own * b[x] + below * c[x]);

@@ -70,7 +70,8 @@ void MedianIn(Stack<T> stack, Plane<T> out) {
 
 template <class T>
 void StackMean(Stack<T> stack, Plane<T> out) {
-  stack.size() <= INT16_MAX ? MeanIn<int32_t>(stack, out) : MeanIn<int64_t>(stack, out);
+  if (stack.size() <= INT16_MAX) return MeanIn<int32_t>(stack, out);
+  MeanIn<int64_t>(stack, out);
 }
 template void StackMean(Stack<uint8_t>, Plane<uint8_t>);
 template void StackMean(Stack<int16_t>, Plane<int16_t>);

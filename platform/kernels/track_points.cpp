@@ -36,7 +36,8 @@ struct Patches {
 struct Place {
   KERNEL_INLINE Place(double x, double y) {
     constexpr double kFar = 1 << 30;
-    x = Limited(x, -kFar, kFar), y = Limited(y, -kFar, kFar);
+    x = Limited(x, -kFar, kFar);
+    y = Limited(y, -kFar, kFar);
     pixel = {int(std::floor(x)), int(std::floor(y))};
     const float right = float(x - pixel.x), down = float(y - pixel.y);
     weights = {(1 - right) * (1 - down), right * (1 - down), (1 - right) * down, right * down};
@@ -96,7 +97,9 @@ KERNEL_INLINE SlopeSums LearnPatch(Plane<const uint8_t> frame, Place place, Patc
       const float* const at = framed + side + 1 + i + k;
       const float x = slopeX[i + k] = (at[1] - at[-1]) * halfInside[i + k];
       const float y = slopeY[i + k] = (at[side] - at[-side]) * halfInside[i + k];
-      xx[k] += x * x, xy[k] += x * y, yy[k] += y * y;
+      xx[k] += x * x;
+      xy[k] += x * y;
+      yy[k] += y * y;
     }
   }
   return {Total(xx), Total(xy), Total(yy)};
@@ -111,7 +114,8 @@ KERNEL_INLINE PointDouble Mismatch(Place place, const Patches& patches) {
   for (std::ptrdiff_t i = 0; i < patches.length; i += kLanes) {
     LANES_ROLLED for (int k = 0; k < kLanes; ++k) {
       const float difference = patch[i + k] - place.Blend(block + i + k, side);
-      x[k] += difference * slopeX[i + k], y[k] += difference * slopeY[i + k];
+      x[k] += difference * slopeX[i + k];
+      y[k] += difference * slopeY[i + k];
     }
   }
   return {Total(x), Total(y)};
@@ -152,7 +156,9 @@ void TrackPoints(FrameLevels previous, FrameLevels current, const PointTrackingO
     PointDouble to = from;
     for (int level = top; level >= 0; --level) {
       to = Refine(previous[level], current[level], from, to, options, patches);
-      if (level > 0) from = {2 * from.x, 2 * from.y}, to = {2 * to.x, 2 * to.y};
+      if (level == 0) break;
+      from = {2 * from.x, 2 * from.y};
+      to = {2 * to.x, 2 * to.y};
     }
     point = {float(to.x), float(to.y)};
   }

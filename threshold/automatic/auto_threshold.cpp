@@ -98,7 +98,8 @@ Status AutoThresholdImpl(const GRImage_struct* source, const GRImage_struct* mas
     const bool isU8 = source->type == OVRA_IMAGE_U8;
     const int32_t found = isU8 ? SplitHistogram(report.histogram, method)
                                : ThresholdOf16Bits(report, levelCount, method);
-    *threshold = mirrored ? (isU8 ? 255 : int32_t(report.min + report.max)) - found : found;
+    *threshold = found;
+    if (mirrored) *threshold = (isU8 ? 255 : int32_t(report.min + report.max)) - found;
   });
 }
 

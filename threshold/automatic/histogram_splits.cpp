@@ -8,6 +8,7 @@
 
 namespace {
 
+// Results depend on these two, on the numbers of passes below, and on where sums are floats.
 constexpr double kSettledStep = 0.1;       // in bins
 constexpr double kNegligibleShare = 1e-4;  // of the pixels
 
@@ -31,16 +32,20 @@ int64_t PixelCount(Bins bins) {
   return count;
 }
 
-// Boundaries that give each class about as many pixels, and at least one of the bins.
+// Boundaries that give each class about as many pixels, and at least one of the bins. With 100
+// pixels each at 10, 20 and 200, two classes are cut at 10.5.
 std::vector<double> EqualShareBoundaries(Bins bins, int classCount) {
   const double share = double(PixelCount(bins)) / classCount;
   std::vector<double> boundaries;
-  auto next = bins.begin();
+  int taken = 0;  // bins that have their class
   for (int classesAfter = classCount - 1; classesAfter > 0; --classesAfter) {
-    double sum = (next++)->count;
-    while (bins.end() - next > classesAfter && share > sum) sum += (next++)->count;
-    if (const double last = next[-1].count; sum > last && 2 * (sum - share) >= last) --next;
-    boundaries.push_back(next[-1].index + 0.5);
+    double count = bins[taken++].count;
+    while (std::ssize(bins) - taken > classesAfter && count < share) count += bins[taken++].count;
+    // The last bin is left to the next class if at least half of it is beyond the share.
+    const double last = bins[taken - 1].count;
+    const bool hasOthers = count > last;
+    if (hasOthers && 2 * (count - share) >= last) --taken;
+    boundaries.push_back(bins[taken - 1].index + 0.5);
   }
   return boundaries;
 }
@@ -54,6 +59,8 @@ float MeanOf(Bins bins) {
   return sum / count;
 }
 
+// Moves the split midway between the means of both classes until it settles. An empty class counts
+// with the middle of its bins.
 int IterativeMeanSplitThreshold(Bins bins, int binCount) {
   constexpr int kMaxPasses = 20;
   if (bins.size() < 2) return 0;
@@ -70,10 +77,12 @@ int IterativeMeanSplitThreshold(Bins bins, int binCount) {
   return int(std::ceil(split));
 }
 
-// Every bin counts one pixel more, and bin 0 always goes with the upper class.
+// The score is the sum of both entropies. With n pixels in each bin and N in all, a class has
+// log N - sum(n log n) / N. Every bin counts one pixel more, and bin 0 always goes with the upper
+// class.
 int MaxEntropyThreshold(Histogram histogram) {
   struct Class {
-    double count = 0, terms = 0;
+    double count = 0, terms = 0;  // N and sum(n log n)
     void Add(int32_t pixels, double sign) {
       count += sign * (pixels + 1.0);
       terms += sign * (pixels + 1.0) * std::log(pixels + 1.0);
@@ -88,7 +97,10 @@ int MaxEntropyThreshold(Histogram histogram) {
     upper.Add(histogram[t], -1);
     const double score = std::log(lower.count) + std::log(upper.count) - lower.terms / lower.count -
                          upper.terms / upper.count;
-    if (score > bestScore) bestScore = score, best = t;
+    if (score > bestScore) {
+      bestScore = score;
+      best = t;
+    }
   }
   return best;
 }
@@ -105,7 +117,10 @@ int MinAbsoluteDeviationThreshold(Bins bins) {
   float bestCost = AbsoluteDeviation(bins);
   for (size_t i = 1; i < bins.size(); ++i) {
     const float cost = AbsoluteDeviation(bins.first(i)) + AbsoluteDeviation(bins.subspan(i));
-    if (cost < bestCost) bestCost = cost, best = bins[i - 1].index + 1;
+    if (cost < bestCost) {
+      bestCost = cost;
+      best = bins[i - 1].index + 1;
+    }
   }
   return best;
 }
@@ -116,7 +131,8 @@ int ThirdMomentFitThreshold(Histogram histogram, Bins bins) {
   const int first = bins.front().index, last = bins.back().index;
   const auto total = float(PixelCount(bins));
   int best = last;
-  float bestCost = 1e7f, share = 0, m1 = 0, m2 = 0, m3 = 0;
+  float bestCost = 1e7f;
+  float share = 0, m1 = 0, m2 = 0, m3 = 0;  // of the bins up to t: their pixels, and the moments
   for (int t = first; t < last; ++t) {
     const float p = float(histogram[t]) / total, level = float(t);
     share += p;
@@ -126,10 +142,14 @@ int ThirdMomentFitThreshold(Histogram histogram, Bins bins) {
     if (1.0 - share <= kNegligibleShare) continue;
     const float spread = std::sqrt((m2 - m1 * m1) * share / (1 - share));
     for (const float high : {m1 + spread, m1 - spread}) {
-      const float weighted = (1 - share) * high, low = (m1 - weighted) / share;
+      const float weighted = (1 - share) * high;
+      const float low = (m1 - weighted) / share;
       if (!(first <= low && low <= level && level < high && high <= last)) continue;
       const float cost = std::abs(weighted * (high * high) - m3 + share * (low * low * low));
-      if (cost < bestCost) bestCost = cost, best = t;
+      if (cost < bestCost) {
+        bestCost = cost;
+        best = t;
+      }
     }
   }
   return best;
@@ -139,7 +159,7 @@ int ThirdMomentFitThreshold(Histogram histogram, Bins bins) {
 // few bins are occupied, it holds a large part of its class, or a wider gap follows than any within
 // that.
 int MaxBetweenClassVarianceThreshold(Histogram histogram, Bins bins) {
-  constexpr int kFewLevels = 16, kLargePart = 10;
+  constexpr int kFewLevels = 16, kLargePart = 10;  // by judgement; the part is a tenth
   const int last = MaxBetweenClassVarianceBin(
       histogram, [](double share) { return std::abs(share - 1) > kNegligibleShare; });
   if (last == bins.back().index) return last;
@@ -228,7 +248,10 @@ int MaxBetweenClassVarianceBin(Histogram histogram, bool (*isCandidate)(double s
     if (!isCandidate(share)) continue;
     const double distance = share * mean - moment;
     const double variance = distance * distance / (share * (1 - share));
-    if (variance > bestVariance) bestVariance = variance, best = bin.index;
+    if (variance > bestVariance) {
+      bestVariance = variance;
+      best = bin.index;
+    }
   }
   return best;
 }

@@ -73,7 +73,9 @@ std::optional<double> AnchorValue(Plane<const T> pixels, Plane<const uint8_t> sa
   int64_t sum = 0, count = 0;
   for (int64_t y = 0; y < pixels.height; y += stepY) {
     for (int64_t x = 0; x < pixels.width; x += stepX) {
-      if (samples(x, y)) sum += pixels(x, y), ++count;
+      if (!samples(x, y)) continue;
+      sum += pixels(x, y);
+      ++count;
     }
   }
   return count < kFewestSamples ? std::nullopt : std::optional(double(sum / count));
@@ -108,10 +110,15 @@ class SampleGrid {
         values[k] = weight * pixels[x];
       }
     });
+    // Along the edge of the image the anchor stands in for missing samples.
     const bool isLastRow = y == source_->height - 1;
-    for (int k = 0; anchor_ && k <= last; k += y == 0 || isLastRow ? 1 : std::max(last, 1)) {
-      if (weights[k] == 0) weights[k] = 1, values[k] = *anchor_;
+    const int nextOnEdge = y == 0 || isLastRow ? 1 : std::max(last, 1);
+    for (int k = 0; anchor_ && k <= last; k += nextOnEdge) {
+      if (weights[k] != 0) continue;
+      weights[k] = 1;
+      values[k] = *anchor_;
     }
+    // The last corner counts only where a step reaches it.
     if (isLastRow && rows.EndsBetweenSteps() && columns.EndsBetweenSteps())
       weights[last] = values[last] = 0;
   }

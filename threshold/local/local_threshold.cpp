@@ -92,6 +92,7 @@ class LocalThreshold {
     if (rows_.size == in_.height && rows_.size % 2 == 1) {  // both halves count the middle row
       for (const T distance : out_.line(rows_.lead)) ++distances[distance];
     }
+    // A split that leaves next to no pixel on one side does not count.
     const auto limit = T(MaxBetweenClassVarianceBin(
         distances, [](double share) { return share * (1 - share) > 1e-4; }));
     ParallelMapPixels(

@@ -94,7 +94,10 @@ class ScreenKeeper {
           index, pane.frame,
           painted ? PixelsOf<PixelBits<uint32_t>>(*picture_) : Plane<const uint32_t>{});
     });
-    Locked([&](Shared&) { shown.beingShown = false, shown.handle = handle; });
+    Locked([&](Shared&) {
+      shown.beingShown = false;
+      shown.handle = handle;
+    });
   }
 
   // Whether anything came.
@@ -102,7 +105,10 @@ class ScreenKeeper {
     std::vector<ScreenInput> inputs;
     bool connected = true;
     (void)StatusOf([&] { connected = screen_->Receive(inputs); });
-    if (!connected) screen_.reset(), NoteLink();
+    if (!connected) {
+      screen_.reset();
+      NoteLink();
+    }
     for (const ScreenInput& input : inputs) (void)StatusOf([&] { DeliverInput(input); });
     return !inputs.empty();
   }

@@ -51,7 +51,10 @@ std::optional<bool> FileList::Click(Point_struct at) {
   if (row >= VisibleRows()) return at.x < size_.width / 2 ? Confirm() : false;
   if (row < 0 || size_t(firstVisible_ + row) >= entries_.size()) return {};
   Entry& entry = entries_[firstVisible_ + row];
-  if (!entry.isFile) return Enter(folder_ / entry.name), std::nullopt;
+  if (!entry.isFile) {
+    Enter(folder_ / entry.name);
+    return {};
+  }
   const bool wasChosen = entry.chosen;
   for (Entry& other : entries_) other.chosen &= request_.multiple;
   entry.chosen = !wasChosen || !request_.multiple;

@@ -39,7 +39,9 @@ class WindowReaction {
       case kPress:
         return Press();
       case kRightPress:
-        return sketch ? sketch->Move(snapped_), Finish() : std::nullopt;
+        if (!sketch) return {};
+        sketch->Move(snapped_);
+        return Finish();
       case kMotion:
         if (sketch) sketch->Move(snapped_);
         return ScrollByBar();
@@ -71,8 +73,9 @@ class WindowReaction {
     if (window_.sketch && window_.sketch->tool() != tools_.tool) window_.sketch.reset();
     if (window_.sketch) return window_.sketch->Press(snapped_) ? Finish() : std::nullopt;
     for (const Scrolling direction : {Scrolling::kAcross, Scrolling::kDown}) {
-      if (Contains(view_.ScrollBar(direction), input_.at))
-        return window_.scrolling = direction, ScrollByBar();
+      if (!Contains(view_.ScrollBar(direction), input_.at)) continue;
+      window_.scrolling = direction;
+      return ScrollByBar();
     }
     if (tools_.tool != 0 && window_.image) Begin();
     return Event(EventCode::kClick, BoundsAround(pixel_, pixel_));
@@ -141,9 +144,15 @@ std::optional<WindowEvent> ToWindow(Desktop& desktop, const ScreenInput& input) 
   const std::optional<WindowEvent> event = reaction.Run();
   if (desktop->dialog && desktop->dialog->pane == input.pane) return {};
   LastInput& last = desktop->last;
-  if (input.kind <= kWheel) last.mouseWindow = input.pane, last.mouse = reaction.pixel();
-  if (input.kind == kKey)
-    last.keyWindow = input.pane, last.key = input.key, last.modifiers = input.modifiers;
+  if (input.kind <= kWheel) {
+    last.mouseWindow = input.pane;
+    last.mouse = reaction.pixel();
+  }
+  if (input.kind == kKey) {
+    last.keyWindow = input.pane;
+    last.key = input.key;
+    last.modifiers = input.modifiers;
+  }
   if (input.kind == kClose) window = {};
   if (event) last.event = *event;
   return event;
@@ -187,7 +196,10 @@ void DeliverInput(const ScreenInput& input) {
     Desktop desktop;
     Pane& pane = desktop->PaneAt(input.pane);
     if (!pane.inUse) return;
-    if (input.kind == kPlaced) pane.frame.position = input.at, Resize(pane, input.size);
+    if (input.kind == kPlaced) {
+      pane.frame.position = input.at;
+      Resize(pane, input.size);
+    }
     if (desktop->dialog) ToDialog(desktop, input);
     if (input.pane == kToolPane) ToTools(desktop->tools, input);
     if (input.pane <= kConstructorPane) event = ToWindow(desktop, input);

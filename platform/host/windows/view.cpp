@@ -126,6 +126,7 @@ void AppendItems(const ROI_struct* roi, std::vector<OverlayItem>& items) {
 // What the tool would draw, within a button.
 AutoROI IconOf(uint32_t tool) {
   const std::vector<int32_t> kIcons[] = {
+      // by tool: the words of a contour of its kind
       {11, 7, 11, 23, 15, 19, 21, 19, 11, 7},
       {16, 16},
       {7, 24, 24, 7},

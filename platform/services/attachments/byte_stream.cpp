@@ -23,6 +23,9 @@ enum DataType : uint32_t {
 
 // A group is the least number of pixels that fills whole bytes. Up to 8 bits, pixels follow each
 // other from the lowest bit on. Deeper ones send their high bytes first, then their low bits so.
+// Four pixels a, b, c, d of 10 bits are these five bytes, the highest bit on the left:
+//
+//   aaaaaaaa bbbbbbbb cccccccc dddddddd ddccbbaa
 template <int kBits>
 struct RawFormat {
   using Pixel = std::conditional_t<(kBits > 8), PixelU16, PixelU8>;

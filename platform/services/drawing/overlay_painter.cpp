@@ -46,8 +46,8 @@ class ItemPainter {
 
  private:
   void PaintPolygon(std::span<const PointDouble> corners) const {
-    filled_ ? FillPolygon(brush_, corners)
-            : PaintPolyline(brush_, corners, item_.width, /*closed=*/true);
+    if (filled_) return FillPolygon(brush_, corners);
+    PaintPolyline(brush_, corners, item_.width, /*closed=*/true);
   }
 
   void PaintInBox(PointDouble placedFirst, PointDouble placedLast) const {
@@ -146,6 +146,7 @@ Status MergeOverlays(const GRImage_struct* source, GRImage_struct* destination,
         if (IsListed(group, groups)) PaintOverlayItems(group.items, {}, target);
       }
     };
-    source->type == OVRA_IMAGE_RGB32 ? merge(destination) : WriteApart(source, destination, merge);
+    if (source->type == OVRA_IMAGE_RGB32) return merge(destination);
+    WriteApart(source, destination, merge);
   });
 }

@@ -104,10 +104,12 @@ void ReadRuns(Input& input, int bits, Plane<uint8_t> rows) {
     } else if (value == kEndOfImage) {
       return;
     } else if (value == kEndOfRow) {
-      x = 0, ++y;
+      x = 0;
+      ++y;
       continue;
     } else if (value == kMove) {
-      x += next(), y += next();
+      x += next();
+      y += next();
       continue;
     } else {
       count = value;

@@ -27,9 +27,9 @@ struct Session : Record {
 
   void Run(Status failure, FunctionRef<void()> calls) {
     if (RunUntilJump(exit, calls)) return;
-    throw errors.msg_code == JERR_OUT_OF_MEMORY ? kOutOfMemory
-    : errors.msg_code == JERR_BAD_PRECISION     ? kBadFilePixelDepth
-                                                : failure;
+    if (errors.msg_code == JERR_OUT_OF_MEMORY) throw kOutOfMemory;
+    if (errors.msg_code == JERR_BAD_PRECISION) throw kBadFilePixelDepth;
+    throw failure;
   }
 
   jpeg_error_mgr errors;

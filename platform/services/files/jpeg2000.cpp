@@ -119,7 +119,8 @@ uint32_t ImageTypeOf(const opj_image_t& planes) {
   const opj_image_comp_t& first = planes.comps[0];
   const bool colour = planes.numcomps >= 3;
   ThrowUnless(first.prec >= 1 && first.prec <= 16, kBadFilePixelDepth);
-  if (!colour) return first.sgnd ? OVRA_IMAGE_I16 : first.prec > 8 ? OVRA_IMAGE_U16 : OVRA_IMAGE_U8;
+  if (!colour && first.sgnd) return OVRA_IMAGE_I16;
+  if (!colour) return first.prec > 8 ? OVRA_IMAGE_U16 : OVRA_IMAGE_U8;
   ThrowUnless(planes.color_space <= OPJ_CLRSPC_GRAY, kBadFilePixelDepth);
   for (const opj_image_comp_t& other : std::span(planes.comps, 3)) {
     ThrowUnless(other.w == first.w && other.h == first.h && other.prec == first.prec && !other.sgnd,

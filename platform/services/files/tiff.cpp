@@ -251,10 +251,10 @@ void SetSampleFields(TIFF* tiff, uint32_t type, uint32_t compression) {
                               COMPRESSION_ADOBE_DEFLATE};
   TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, IsColour(type) ? 3 : 1);
   TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, BytesPerPixel(type) * (IsColour(type) ? 2 : 8));
-  TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT,
-               type == OVRA_IMAGE_FLOAT ? SAMPLEFORMAT_IEEEFP
-               : type == OVRA_IMAGE_I16 ? SAMPLEFORMAT_INT
-                                        : SAMPLEFORMAT_UINT);
+  int format = SAMPLEFORMAT_UINT;
+  if (type == OVRA_IMAGE_FLOAT) format = SAMPLEFORMAT_IEEEFP;
+  if (type == OVRA_IMAGE_I16) format = SAMPLEFORMAT_INT;
+  TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT, format);
   TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
   ThrowUnless(TIFFSetField(tiff, TIFFTAG_COMPRESSION, kSchemes[std::min<uint32_t>(compression, 3)]),
               kOutOfMemory);
@@ -277,7 +277,9 @@ template <class P>
 void PackColours(const GRImage_struct* image, int y, uint8_t* bytes) {
   auto* out = reinterpret_cast<decltype(ValueOf<P>::red)*>(bytes);
   for (const auto pixel : PixelsOf<P>(image).line(y)) {
-    *out++ = pixel.red, *out++ = pixel.green, *out++ = pixel.blue;
+    *out++ = pixel.red;
+    *out++ = pixel.green;
+    *out++ = pixel.blue;
   }
 }
 

@@ -25,7 +25,8 @@ GainTable TableOf(double gain) {
 
 // Mirrors without repeating the edge, which keeps the colours of the cell in place.
 int Mirrored(int i, int size) {
-  return i < 0 ? std::min(1, size - 1) : i >= size ? std::max(size - 2, 0) : i;
+  if (i < 0) return std::min(1, size - 1);
+  return i < size ? i : std::max(size - 2, 0);
 }
 
 struct RawRows {
@@ -67,7 +68,7 @@ void DecodeFrame(Plane<const uint8_t> in, Plane<uint32_t> out, int cell, Pack pa
 
 }  // namespace
 
-Status CommonBayerDecode(GRImage_struct* destination, const GRImage_struct* source, int32_t cell,
+Status CommonBayerDecode(const GRImage_struct* source, GRImage_struct* destination, int32_t cell,
                          double redGain, double greenGain, double blueGain) {
   return StatusOf([&] {
     ThrowUnless(IsInteger(source->type) && destination->type == OVRA_IMAGE_RGB32,

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+// The primaries of ITU-R BT.709, whose white is D65.
 ColorValues ConvertRGBValueToCIEXYZ(ColorTriple rgb) {
   const double r = rgb.plane1 / 255.0, g = rgb.plane2 / 255.0, b = rgb.plane3 / 255.0;
   return {0.412453 * r + 0.357580 * g + 0.180423 * b, 0.212671 * r + 0.715160 * g + 0.072169 * b,
@@ -9,6 +10,7 @@ ColorValues ConvertRGBValueToCIEXYZ(ColorTriple rgb) {
 }
 
 ColorValues ConvertRGBValueToCIELab(ColorTriple rgb, const WhitePoint& white) {
+  // The cube root, and a straight line where that would become steep.
   const auto response = [](double value, double ofWhite) {
     const double ratio = ofWhite != 0 ? value / ofWhite : 0;
     return ratio > 0.008856 ? std::cbrt(ratio) : 7.787 * ratio + 16.0 / 116;

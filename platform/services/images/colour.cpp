@@ -24,8 +24,17 @@ constexpr size_t kBytesWorthAPixel = 32;
 // The differences are on the 16-bit scale.
 double HueOf(int redMinusGreen, int greenMinusBlue) {
   const double x = 2 * redMinusGreen + greenMinusBlue, y = kRoot3 * greenMinusBlue;
-  double angle = x != 0 ? std::atan(y / x) : y > 0 ? kDecimalHalfPi : y < 0 ? -kDecimalHalfPi : 0;
-  if (x < 0 || y < 0) angle += x < 0 ? kDecimalPi : kDecimalTwoPi;
+  double angle = 0;  // of (x, y), from 0 to a whole turn
+  if (x != 0) {
+    angle = std::atan(y / x);
+  } else if (y != 0) {
+    angle = std::copysign(kDecimalHalfPi, y);
+  }
+  if (x < 0) {
+    angle += kDecimalPi;
+  } else if (y < 0) {
+    angle += kDecimalTwoPi;
+  }
   return std::min(angle * kHuesPerRadian + 0.5, 255.0);
 }
 

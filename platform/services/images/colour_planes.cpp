@@ -108,9 +108,14 @@ Status ExtractSingleColorPlane(const GRImage_struct* source, GRImage_struct* des
                                int32_t selector) {
   return StatusOf([&] {
     RequireColour32(source);
-    ThrowUnless(selector >= 0 && selector <= 7, kBadColorMode);
-    const int mode = selector < 6 ? selector / 3 : selector - 4,
-              plane = selector < 6 ? selector % 3 : 2;
+    constexpr struct {
+      ColorModeCode mode;
+      int plane;
+    } kPlanes[] = {
+        {kColorRGB, 0}, {kColorRGB, 1}, {kColorRGB, 2},          {kColorHSL, 0},
+        {kColorHSL, 1}, {kColorHSL, 2}, {kColorHexconeValue, 2}, {kColorHexconeLightness, 2}};
+    ThrowUnless(selector >= 0 && selector < std::ssize(kPlanes), kBadColorMode);
+    const auto [mode, plane] = kPlanes[selector];
     WriteU8Result(source, destination, [&](GRImage_struct* target) {
       GRImage_struct* planes[3] = {};
       planes[plane] = target;

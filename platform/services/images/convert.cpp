@@ -183,6 +183,6 @@ void Shift16To8_PlatformIndependent(uint8_t* destination, int destinationLine, c
         [=](T pixel) { return ToByte(pixel, shift); },
         Plane<const T>{first, sourceLine, width, height});
   };
-  isSigned ? narrow(static_cast<const int16_t*>(source))
-           : narrow(static_cast<const uint16_t*>(source));
+  if (isSigned) return narrow(static_cast<const int16_t*>(source));
+  narrow(static_cast<const uint16_t*>(source));
 }

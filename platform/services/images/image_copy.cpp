@@ -145,7 +145,8 @@ Status CopyImageRect(const GRImage_struct* source, const RectBounds& bounds,
     ForPixelSize(source->type, [&]<class P>(P) {
       const auto in = PartOf(PixelsOf<P>(source), part);
       const auto out = MovedPartOf(WritablePixelsOf<P>(destination), part, dx, dy);
-      source == destination ? MoveRows(in, out) : CopyRows(in, out);
+      if (source == destination) return MoveRows(in, out);
+      CopyRows(in, out);
     });
   });
 }

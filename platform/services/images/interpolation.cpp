@@ -114,7 +114,8 @@ class BandInterpolator {
         newRows_(N * out.width) {}
 
   void Run(int begin, int end) {
-    out_.height > in_.height ? ColumnsFirst(begin, end) : RowsFirst(begin, end);
+    if (out_.height > in_.height) return ColumnsFirst(begin, end);
+    RowsFirst(begin, end);
   }
 
  private:

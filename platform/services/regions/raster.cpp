@@ -12,20 +12,23 @@ namespace {
 // line, so these steps are contiguous.
 std::pair<uint64_t, uint64_t> StepsWithin(const RasterLine& line, const RectBounds& clip) {
   if (Contains(clip, line.start) && Contains(clip, line.end)) return {0, line.size()};
-  const auto beyond = [&](Point_struct p, bool ahead) {
-    const bool low[] = {p.x < clip.left, p.y < clip.top};
-    const bool high[] = {p.x >= clip.right, p.y >= clip.bottom};
-    return (ahead == (line.start.x <= line.end.x) ? high[0] : low[0]) ||
-           (ahead == (line.start.y <= line.end.y) ? high[1] : low[1]);
+  const bool rightward = line.start.x <= line.end.x, downward = line.start.y <= line.end.y;
+  const auto isBefore = [&](Point_struct p) {
+    return (rightward ? p.x < clip.left : p.x >= clip.right) ||
+           (downward ? p.y < clip.top : p.y >= clip.bottom);
   };
+  const auto isPast = [&](Point_struct p) {
+    return (rightward ? p.x >= clip.right : p.x < clip.left) ||
+           (downward ? p.y >= clip.bottom : p.y < clip.top);
+  };
+  // How many steps it takes until the condition ends.
   const auto count = [&](auto holds) {
     if (holds(line.end)) return line.size();
     if (!holds(line.start)) return uint64_t{0};
     return *std::ranges::partition_point(std::views::iota(uint64_t{0}, line.size()),
                                          [&](uint64_t k) { return holds(line[k]); });
   };
-  return {count([&](Point_struct p) { return beyond(p, /*ahead=*/false); }),
-          count([&](Point_struct p) { return !beyond(p, /*ahead=*/true); })};
+  return {count(isBefore), count([&](Point_struct p) { return !isPast(p); })};
 }
 
 // One coordinate of line[k], line[k + 1], ... without a division for each.
@@ -45,7 +48,10 @@ class LineCoordinate {
   int32_t Next() {
     const auto current = int32_t(value_);
     rest_ += distance_;
-    if (rest_ >= steps_) rest_ -= steps_, value_ += sign_;
+    if (rest_ >= steps_) {
+      rest_ -= steps_;
+      value_ += sign_;
+    }
     return current;
   }
 
@@ -147,7 +153,10 @@ void ForEachLineSpan(const RasterLine& line, const RectBounds& clip, SpanSink si
   Point_struct from = first == 0 ? line.start : line[first], to = from;
   const auto flush = [&] { sink(from.y, std::min(from.x, to.x), std::max(from.x, to.x) + 1); };
   ForEachStep(line, first, end, [&](Point_struct pixel) {
-    if (pixel.y != from.y) flush(), from = pixel;
+    if (pixel.y != from.y) {
+      flush();
+      from = pixel;
+    }
     to = pixel;
   });
   flush();

@@ -52,8 +52,10 @@ void MoveBox(int32_t* words, const RigidMap& map, bool exchangeSides) {
   const PointDouble centre = map(words[0] + (width - 1) / 2, words[1] + (height - 1) / 2);
   if (exchangeSides) std::swap(width, height);
   const auto [left, top] = NearestPixel({centre.x - (width - 1) / 2, centre.y - (height - 1) / 2});
-  words[0] = left, words[2] = Saturate<int32_t>(left + width);
-  words[1] = top, words[3] = Saturate<int32_t>(top + height);
+  words[0] = left;
+  words[1] = top;
+  words[2] = Saturate<int32_t>(left + width);
+  words[3] = Saturate<int32_t>(top + height);
 }
 
 void MakeRotatedRect(ROIContour_struct* contour) {

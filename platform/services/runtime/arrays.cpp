@@ -39,11 +39,15 @@ Shape ShapeOf(const Array2D& array) {
 }
 
 void SetShape(Array1D& array, Shape shape) {
-  (IsHostView(array) ? *HostSizes(array) : array.count) = shape.rows;
+  uint32_t& count = IsHostView(array) ? *HostSizes(array) : array.count;
+  count = shape.rows;
 }
 void SetShape(Array2D& array, Shape shape) {
-  (IsHostView(array) ? HostSizes(array)[0] : array.rows) = shape.rows;
-  (IsHostView(array) ? HostSizes(array)[1] : array.columns) = shape.columns;
+  const bool isHostView = IsHostView(array);
+  uint32_t& rows = isHostView ? HostSizes(array)[0] : array.rows;
+  uint32_t& columns = isHostView ? HostSizes(array)[1] : array.columns;
+  rows = shape.rows;
+  columns = shape.columns;
 }
 
 void ViewHandle(Array1D& array, GWHandle handle) { array = {handle, kHostView}; }

@@ -29,10 +29,17 @@ std::string ToUtf8(std::string_view text) {
   return result;
 }
 
-// Refuses sequences of four bytes too: none of them has a single-byte form.
+// By the first byte: 0xxxxxxx, 110xxxxx or 1110xxxx. 0 for any other; four bytes too are refused,
+// as none of those characters has a single-byte form.
+size_t LengthOfUtf8(uint8_t lead) {
+  if (lead < 0x80) return 1;
+  if (lead >> 5 == 0b110) return 2;
+  return lead >> 4 == 0b1110 ? 3 : 0;
+}
+
 char16_t TakeUtf8Character(std::string_view& text) {
   const uint8_t lead = text[0];
-  const size_t length = lead < 0x80 ? 1 : lead >> 5 == 0b110 ? 2 : lead >> 4 == 0b1110 ? 3 : 0;
+  const size_t length = LengthOfUtf8(lead);
   ThrowUnless(length > 0 && length <= text.size(), kInternalError);
   char16_t c = length == 1 ? lead : lead & 0x7F >> length;
   for (const uint8_t next : text.substr(1, length - 1)) {

@@ -1,4 +1,4 @@
-#include "operators/access/pixel_rows.h"
+#include "operators/pixelwise/pixel_rows.h"
 
 #include "frame/parallel.h"
 

@@ -61,7 +61,7 @@ Plane<T> DestinationOf(const PixelOperationRecord& record) {
 
 // Of a record from RecordUnderMask; empty when it has no mask.
 inline Plane<const uint8_t> MaskPlaneOf(const PixelOperationRecord& record) {
-  return record.integerConstant ? SecondOf<uint8_t>(record) : Plane<const uint8_t>{};
+  return record.isMasked ? SecondOf<uint8_t>(record) : Plane<const uint8_t>{};
 }
 
 // Calls `body` with the view of a block's second operand, whose values fit in T.
