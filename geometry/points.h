@@ -26,7 +26,7 @@ constexpr double SquaredLength(PointDouble p) { return Dot(p, p); }
 inline double PointLength(PointDouble p) { return std::sqrt(SquaredLength(p)); }
 
 // From the x axis towards the y axis: clockwise on the screen.
-constexpr PointDouble QuarterTurn(PointDouble p) { return {-p.y, p.x}; }
+constexpr PointDouble QuarterTurnClockwise(PointDouble p) { return {-p.y, p.x}; }
 
 // Of floats or doubles; positive for corners that run clockwise on the screen, 0 below three.
 double SignedPolygonArea(const auto& corners) {

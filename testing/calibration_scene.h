@@ -6,7 +6,7 @@
 
 #include "calibration/view/view.h"
 #include "frame/calls/results.h"
-#include "geometry/points.h"
+#include "geometry/turns.h"
 #include "ovra/calibration_learning.h"
 #include "testing/images.h"
 
@@ -25,7 +25,7 @@ struct TargetScene {
   PointDouble middle() const { return step / 2 * PointDouble{columns - 1.0, rows - 1.0}; }
 
   PointDouble ToPixel(PointDouble real) const {
-    const PointDouble p = Turned(real - middle(), turn);
+    const PointDouble p = TurnedClockwise(real - middle(), turn);
     const double lift = p.y * std::sin(tiltX);
     const double x = p.x * std::cos(tiltY) + lift * std::sin(tiltY);
     const double z = lift * std::cos(tiltY) - p.x * std::sin(tiltY) + focalLength() * step / pitch;
@@ -71,10 +71,6 @@ struct TargetScene {
   }
 
  private:
-  static PointDouble Turned(PointDouble p, double angle) {
-    return std::cos(angle) * p + std::sin(angle) * QuarterTurn(p);
-  }
-
   // Follows each pixel back to the target by Newton's method.
   void AddDisc(std::vector<double>& ink, PointDouble at, double radius) const {
     const PointDouble seen = ToPixel(at);
@@ -91,7 +87,7 @@ struct TargetScene {
           real = real + PointDouble{Cross(miss, v), Cross(u, miss)} / Cross(u, v);
         }
         const double distance = std::max(PointLength(real - at), h);
-        const PointDouble along = QuarterTurn(real - at) / distance;
+        const PointDouble along = QuarterTurnClockwise(real - at) / distance;
         const double pixelsPerUnit = std::abs(Cross(u, v)) / PointLength(along.x * u + along.y * v);
         const double inside = distance < radius / 2 ? 1 : (radius - distance) * pixelsPerUnit;
         ink[y * width + x] += Limited(0.5 + inside / 1.5, 0.0, 1.0);

@@ -27,7 +27,7 @@ inline std::vector<PointFloat> PointsOnEllipse(PointDouble centre, PointDouble m
                                                int count, double noise = 0, double turns = 1) {
   return PointsAlong(count, noise, [&](double t) {
     const double angle = 2 * std::numbers::pi * turns * t;
-    return centre + std::cos(angle) * major + ratio * std::sin(angle) * QuarterTurn(major);
+    return centre + std::cos(angle) * major + ratio * std::sin(angle) * QuarterTurnClockwise(major);
   });
 }
 

@@ -128,7 +128,7 @@ class PrintLayout {
 inline PrintPicture DrawPrint(const PrintScene& scene) {
   const PrintLayout layout(scene);
   const int width = 2 * int(layout.size.x / 2 + 8), height = 2 * int(layout.size.y / 2 + 8);
-  const PointDouble along = ScreenDirection(scene.degrees), down = QuarterTurn(along);
+  const PointDouble along = ScreenDirection(scene.degrees), down = QuarterTurnClockwise(along);
   const auto reach = [&](double a, double b) {
     return int(scene.radius ? scene.radius + height
                             : (std::abs(a) * width + std::abs(b) * height) / 2) +

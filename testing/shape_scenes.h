@@ -22,7 +22,7 @@ struct DrawnShape {
   }
   PointDouble Corner(int k) const {
     return centre + ((k + 1) & 2 ? -major : major) * along +
-           (k & 2 ? -minor : minor) * QuarterTurn(along);
+           (k & 2 ? -minor : minor) * QuarterTurnClockwise(along);
   }
 };
 

@@ -14,7 +14,7 @@ struct ModuleSteps {
     const double angle = scene.degrees * std::numbers::pi / 180;
     const PointDouble unit{std::cos(angle), -std::sin(angle)};
     right = (scene.mirrored ? -scene.moduleSize : scene.moduleSize) * unit;
-    down = scene.moduleSize * scene.rowHeight * QuarterTurn(unit);
+    down = scene.moduleSize * scene.rowHeight * QuarterTurnClockwise(unit);
   }
   PointDouble right, down;
 };

@@ -35,7 +35,8 @@ inline GeometricMatching::ModelCurve TracedEllipse(double a, double b, double fr
 }
 
 // Clockwise about the origin.
-inline GeometricMatching::ModelCurve Turned(GeometricMatching::ModelCurve curve, double radians) {
-  for (PointDouble& p : curve.points) p = RotatePoint(p, radians);
+inline GeometricMatching::ModelCurve TurnedClockwise(GeometricMatching::ModelCurve curve,
+                                                     double radians) {
+  for (PointDouble& p : curve.points) p = TurnedClockwise(p, radians);
   return curve;
 }

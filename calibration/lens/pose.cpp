@@ -39,7 +39,8 @@ Vector3 AxisOfHalfTurn(const Matrix3& m) {
   return axis;
 }
 
-Vector3 Turned(const Matrix3& r, PointDouble p) {
+// The target lies in the plane z = 1.
+Vector3 Rotated(const Matrix3& r, PointDouble p) {
   return {r[0] * p.x + r[1] * p.y + r[2], r[3] * p.x + r[4] * p.y + r[5],
           r[6] * p.x + r[7] * p.y + r[8]};
 }
@@ -60,7 +61,7 @@ ViewPose PoseOfPerspective(const Points& seen, const Points& target, double inli
   const Vector3 z = CrossProduct(x, y);
   ViewPose pose = {NearestRotation({x[0], y[0], z[0], x[1], y[1], z[1], x[2], y[2], z[2]}),
                    Scaled(2 / (Length(first) + Length(second)), {h[2], h[5], h[8]})};
-  AddScaled(pose.translation, -1, Turned(pose.rotation, middle));
+  AddScaled(pose.translation, -1, Rotated(pose.rotation, middle));
   return pose;
 }
 
@@ -86,7 +87,7 @@ Matrix3 RotationVectorToMatrix(const Vector3& vector) {
 }
 
 PointDouble SeenFromCamera(const ViewPose& pose, PointDouble onTarget) {
-  const Vector3 turned = Turned(pose.rotation, onTarget);
+  const Vector3 turned = Rotated(pose.rotation, onTarget);
   return PointDouble{turned[0] + pose.translation[0], turned[1] + pose.translation[1]} /
          DepthOf(pose, turned);
 }
@@ -112,7 +113,7 @@ PoseParameters::PoseParameters(std::span<const double> parameters) {
 PointDouble PoseParameters::See(PointDouble onTarget, PointDouble* derivatives) const {
   const PointDouble seen = SeenFromCamera(pose_, onTarget);
   if (!derivatives) return seen;
-  const Vector3 turned = Turned(pose_.rotation, onTarget);
+  const Vector3 turned = Rotated(pose_.rotation, onTarget);
   const double nearness = 1 / DepthOf(pose_, turned);
   const auto seenMove = [&](const Vector3& move) {
     return nearness * (PointDouble{move[0], move[1]} - move[2] * seen);

@@ -53,17 +53,17 @@ Outline OutlineOf(const TurnedBox& box) {
   return {corner(0), corner(1), corner(3), corner(2), corner(0)};
 }
 
-PointDouble Turned(PointDouble centre, PointDouble offset, double angle) {
+PointDouble AtOffset(PointDouble centre, PointDouble offset, double angle) {
   const PointDouble along = ScreenDirection(angle);
-  return centre + offset.x * along + offset.y * QuarterTurn(along);
+  return centre + offset.x * along + offset.y * QuarterTurnClockwise(along);
 }
 
 const std::vector<EdgeRecord>& FindEdgesAlongTurnedLine(EdgeSearch& search,
                                                         const GRImage_struct* image,
                                                         PointDouble centre, PointDouble startOffset,
                                                         PointDouble endOffset, double angle) {
-  search.FindEdges(image, SearchSegment::Between(ToFloat(Turned(centre, startOffset, angle)),
-                                                 ToFloat(Turned(centre, endOffset, angle))));
+  search.FindEdges(image, SearchSegment::Between(ToFloat(AtOffset(centre, startOffset, angle)),
+                                                 ToFloat(AtOffset(centre, endOffset, angle))));
   return search.edges;
 }
 

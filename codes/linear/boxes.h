@@ -45,8 +45,8 @@ TurnedBox BoxOfRegion(const ROI_struct* roi);
 using Outline = std::array<PointFloat, 5>;
 Outline OutlineOf(const TurnedBox& box);
 
-// The point at `offset` from `centre`, turned about that.
-PointDouble Turned(PointDouble centre, PointDouble offset, double angle);
+// The point at `offset` from `centre` in the directions of a box that is turned by `angle`.
+PointDouble AtOffset(PointDouble centre, PointDouble offset, double angle);
 
 // Searches between two such points, and returns `search.edges`.
 const std::vector<EdgeRecord>& FindEdgesAlongTurnedLine(EdgeSearch& search,

@@ -59,7 +59,8 @@ TestImage TurnedLabel() {
 TestImage TurnedBar() {
   return GeneratedImage<PixelU8>(100, 90, [](int x, int y) {
     const PointDouble along = ScreenDirection(7), from{x - 50.0, y - 45.0};
-    const double u = std::abs(Dot(from, along)), v = std::abs(Dot(from, QuarterTurn(along)));
+    const double u = std::abs(Dot(from, along)),
+                 v = std::abs(Dot(from, QuarterTurnClockwise(along)));
     return 50 + 150 * std::clamp(0.5 - std::max(u - 20.3, v - 30), 0.0, 1.0);
   });
 }

@@ -45,8 +45,8 @@ HullPlane CorrectedPlaneAt(const ImageCalibrationView& view, PointDouble pixel, 
   const auto corrected = [&](PointDouble direction) {
     return ConvertedDirection(view, WorldUnits::kCorrectedPixels, pixel, direction);
   };
-  const PointDouble closing = DirectionAt(angle), jaw = QuarterTurn(closing);
-  const PointDouble along = corrected(jaw), normal = QuarterTurn(along);
+  const PointDouble closing = DirectionAt(angle), jaw = QuarterTurnClockwise(closing);
+  const PointDouble along = corrected(jaw), normal = QuarterTurnClockwise(along);
   const PointDouble across = std::copysign(1., Dot(normal, corrected(closing))) * normal;
   return {view, closing.x * across + jaw.x * along, closing.y * across + jaw.y * along};
 }
@@ -87,8 +87,8 @@ void Calibrate(ClampMaxReport& report, const ImageCalibrationView& view, PointDo
   PointDouble &first = report.segment.realWorldFirst, &second = report.segment.realWorldSecond;
   TransformPointByCalibration(first, view, Towards::kRealWorld, WorldUnits::kReal);
   TransformPointByCalibration(second, view, Towards::kRealWorld, WorldUnits::kReal);
-  const PointDouble jaw = ConvertedDirection(view, WorldUnits::kReal, middle,
-                                             QuarterTurn(DirectionAt(report.measurement.angle)));
+  const PointDouble jaw = ConvertedDirection(
+      view, WorldUnits::kReal, middle, QuarterTurnClockwise(DirectionAt(report.measurement.angle)));
   report.measurement.realWorldDistance = std::abs(Cross(jaw, second - first));
   report.calibrated = true;
 }
@@ -96,7 +96,7 @@ void Calibrate(ClampMaxReport& report, const ImageCalibrationView& view, PointDo
 // An arrow that pushes the jaw inwards, and the jaw across its tip.
 void DrawJaw(GRImage_struct* image, PointDouble point, PointDouble inwards, RGB_struct color,
              std::string_view group) {
-  const PointDouble tip = point + PointDouble{0.5, 0.5}, half = 15 * QuarterTurn(inwards);
+  const PointDouble tip = point + PointDouble{0.5, 0.5}, half = 15 * QuarterTurnClockwise(inwards);
   OverlayArrowLine(image, {ToFloat(tip - 20 * inwards), ToFloat(tip)}, color, {}, group);
   OverlayArrowLine(image, {ToFloat(tip + half), ToFloat(tip - half)}, color, {.headAtEnd = false},
                    group);

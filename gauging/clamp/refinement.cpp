@@ -94,7 +94,8 @@ Jaw JawOn(const StraightEdge& line) { return {ToDouble(line.start), ToDouble(lin
 
 std::pair<Jaw, Jaw> RefineClampPoints(const Scene& scene, const ClampCandidate& candidate,
                                       ClampRefinement refinement) {
-  const PointDouble direction = DirectionAt(candidate.angle), along = QuarterTurn(direction);
+  const PointDouble direction = DirectionAt(candidate.angle),
+                    along = QuarterTurnClockwise(direction);
   if (refinement == ClampRefinement::kStraightEdges) {
     if (const auto first = StraightEdgeAt(scene, candidate.first, direction, OVRA_LEFT_TO_RIGHT)) {
       const auto second = StraightEdgeAt(scene, candidate.second, direction, OVRA_RIGHT_TO_LEFT);

@@ -129,7 +129,7 @@ class LearntCalibration : public testing::TestWithParam<std::tuple<bool, uint32_
   // Of the real-world line that runs through the middle at this angle on the screen.
   PointDouble NormalOf(double degrees) const {
     const PointDouble along = RealWorldOf(target_, kMiddle + ScreenDirection(degrees)) - middle_;
-    return QuarterTurn(along) / PointLength(along);
+    return QuarterTurnClockwise(along) / PointLength(along);
   }
   static auto Clamped(const TestImage& image, decltype(ovraClampMax3) clamp) {
     const AutoROI region =

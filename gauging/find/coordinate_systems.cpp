@@ -13,7 +13,8 @@ namespace {
 Point_struct FootOnLine(PointDouble first, PointDouble second, PointDouble point) {
   const PointDouble axis = second - first;
   const PointDouble foot =
-      (Dot(point, axis) * axis + Cross(axis, second) * QuarterTurn(axis)) / SquaredLength(axis);
+      (Dot(point, axis) * axis + Cross(axis, second) * QuarterTurnClockwise(axis)) /
+      SquaredLength(axis);
   return TruncatedPixel(foot);
 }
 

@@ -89,7 +89,7 @@ COMPARISON(EdgeToolOnChessboards) {
     cv::cornerSubPix(AsMat(image), corners, {5, 5}, {-1, -1}, {cv::TermCriteria::COUNT, 30, 0});
     const auto measureSide = [&](int from, int to) {
       const PointDouble a{corners[from].x, corners[from].y}, b{corners[to].x, corners[to].y};
-      const PointDouble normal = QuarterTurn(b - a) / PointLength(b - a);
+      const PointDouble normal = QuarterTurnClockwise(b - a) / PointLength(b - a);
       if (const auto edge = EdgeAcross(image, (a + b) / 2, 8 * normal))
         errors.Add(Dot(normal, *edge - a));
     };

@@ -62,7 +62,7 @@ TEST(FindTransform, FollowsAPlateAndGaugesItsHole) {
 
 TEST(FindTransform, OneRectangleInEveryMode) {
   constexpr double kTurn = 3;
-  const PointDouble centre{100, 100}, x = ScreenDirection(kTurn), y = QuarterTurn(x);
+  const PointDouble centre{100, 100}, x = ScreenDirection(kTurn), y = QuarterTurnClockwise(x);
   const TestImage image = EdgeScene(200, 200, [&](PointDouble p) {
     return 50 - std::max(std::abs(Dot(p - centre, x)), std::abs(Dot(p - centre, y)));
   });

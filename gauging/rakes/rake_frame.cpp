@@ -44,12 +44,12 @@ RakeRegion RegionOfQuad(std::span<const Point_struct> corners) {
   const double rotation = std::atan2(top.y, top.x), sense = Cross(top, side) >= 0 ? 1 : -1;
   const PointDouble along = SnappedDirection(rotation);
   return {corners[0],        corners[1], corners[3], PointLength(top),
-          PointLength(side), rotation,   along,      sense * QuarterTurn(along)};
+          PointLength(side), rotation,   along,      sense * QuarterTurnClockwise(along)};
 }
 
 RakeRegion RegionOfRotatedRect(const int32_t* words) {
   const auto [left, top, right, bottom, angle] = ROIRotatedRectOf(words);
-  const PointDouble along = SnappedDirection(-angle), down = QuarterTurn(along);
+  const PointDouble along = SnappedDirection(-angle), down = QuarterTurnClockwise(along);
   const PointDouble centre{(left + right) / 2 + 0.5, (top + bottom) / 2 + 0.5};
   const double width = std::abs(left - right), height = std::abs(top - bottom);
   const auto cornerAt = [&](double x, double y) {

@@ -36,7 +36,7 @@ void BM_ContourDistances(benchmark::State& state) {
   for (int i = 0; i < state.range(0); ++i) {
     const PointDouble ray{std::cos(i / radius), std::sin(i / radius)};
     master.push_back(radius * ray);
-    part.push_back((radius + 1.5) * QuarterTurn(ray));
+    part.push_back((radius + 1.5) * QuarterTurnClockwise(ray));
   }
   for (auto _ : state)
     benchmark::DoNotOptimize(GeometricMatching::MeasureContourDistances(master, part, 0));

@@ -39,7 +39,7 @@ std::vector<PointDouble> SampleArc(const Ellipse& ellipse) {
   for (int degrees = 0, previous = 0; degrees < 360; ++degrees) {
     const double t = ToRadians(degrees);
     const PointDouble ray = ellipse.majorRadius * std::cos(t) * major -
-                            ellipse.minorRadius * std::sin(t) * QuarterTurn(major);
+                            ellipse.minorRadius * std::sin(t) * QuarterTurnClockwise(major);
     if (!IsOnArc(ellipse, AngleOfVectorDegrees(ray))) continue;
     if (degrees > previous + 1) start = points.size();
     previous = degrees;

@@ -115,11 +115,11 @@ TEST(Corners, AChamferLeavesAVirtualOneThatProposesTheTurn) {
   EXPECT_NEAR(corner.strength, 1 - (10 / 90.0 + 10 / 120.0) / 4, 1e-6);
   EXPECT_EQ(features.corners[0].strength, 0);  // one arm is short
 
-  const MatchCandidates candidates = Proposals(corner, {Turned(chamfer, 0.5)});
+  const MatchCandidates candidates = Proposals(corner, {TurnedClockwise(chamfer, 0.5)});
   ASSERT_EQ(candidates.size(), 1u);
   EXPECT_NEAR(candidates[0].angle, 0.5, 1e-6);
   EXPECT_NEAR(candidates[0].score, 1, 1e-6);
-  EXPECT_TRUE(Proposals(corner, {Turned(chamfer, 0.5)}, Within({{0, 20}})).empty());
+  EXPECT_TRUE(Proposals(corner, {TurnedClockwise(chamfer, 0.5)}, Within({{0, 20}})).empty());
 }
 
 TEST(Corners, PointIntoTheirOpeningWhereverTheCurveStarts) {
@@ -160,7 +160,7 @@ TEST(RoundFeatures, ClosedCurvesGiveCirclesAndEllipses) {
   };
   for (const auto [a, b, ellipse] :
        {Case{8, 8, false}, Case{40, 40, false}, Case{9, 6, true}, Case{70, 35, true}}) {
-    const auto features = FeaturesOf({Turned(TracedEllipse(a, b), 0.5)});
+    const auto features = FeaturesOf({TurnedClockwise(TracedEllipse(a, b), 0.5)});
     ASSERT_EQ(features.circles.size(), 1u) << a;
     const Circle& circle = features.circles[0];
     EXPECT_TRUE(circle.isEllipse == ellipse && circle.strength > 0.99) << a;
@@ -253,7 +253,7 @@ TEST(ClosedCurves, ProposeEachSymmetricTurnWhicheverWayTheyRun) {
   ASSERT_EQ(learnt.closedCurves.size(), 2u);
   EXPECT_EQ(learnt.closedCurves[0].symmetryOrder, 1);
   EXPECT_EQ(learnt.closedCurves[1].symmetryOrder, 2);
-  std::vector<ModelCurve> curves{Turned(triangle, 1), Turned(box, 1)};
+  std::vector<ModelCurve> curves{TurnedClockwise(triangle, 1), TurnedClockwise(box, 1)};
   for (int pass = 0; pass < 2; ++pass) {
     for (const ClosedCurveFeature& feature : learnt.closedCurves) {
       const MatchCandidates candidates = Proposals(feature, curves);

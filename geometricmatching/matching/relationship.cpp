@@ -196,7 +196,7 @@ struct Extension {
 
   bool OverlapsUnderPose(const LineSegment& line, double turn, double scale) const {
     const auto placed = [&](PointDouble p) {
-      return origin + scale * RotatePoint(p - relationship.root->feature->location, turn);
+      return origin + scale * TurnedClockwise(p - relationship.root->feature->location, turn);
     };
     const LineSegment learnt = AxisOf(related);
     return line.CoverBy({placed(learnt.start), placed(learnt.end)}).IsCovered();

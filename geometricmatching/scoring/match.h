@@ -10,6 +10,7 @@
 
 #include "geometricmatching/curves/model_curve.h"
 #include "geometry/rotated_outline.h"
+#include "geometry/turns.h"
 #include "platform/services/regions/angles.h"
 
 namespace GeometricMatching {
@@ -69,20 +70,15 @@ struct PolarPoint {
 // Takes vectors from a template's reference point into the image.
 struct Placement {
   Placement(PointDouble at, double degrees, double factor)
-      : position(at),
-        cosine(std::cos(ToRadians(degrees))),
-        sine(std::sin(ToRadians(degrees))),
-        scale(factor) {}
+      : position(at), turn(ToRadians(degrees)), scale(factor) {}
   explicit Placement(const GeometricMatch& match)
       : Placement(ToDouble(match.position), match.angle, match.scale) {}
 
-  PointDouble Turned(PointDouble v) const {
-    return {v.x * cosine + v.y * sine, v.y * cosine - v.x * sine};
-  }
-  PointDouble operator()(PointDouble v) const { return position + scale * Turned(v); }
+  PointDouble operator()(PointDouble v) const { return position + scale * turn(v); }
 
   PointDouble position;
-  double cosine, sine, scale;
+  CounterClockwiseTurn turn;
+  double scale;
 };
 
 }  // namespace GeometricMatching

@@ -153,7 +153,7 @@ void ComputeCurveCoverageScore(GreyPlane targetEdges, std::span<const CoverageCu
     total += curve.points.size();
     const PointDouble centroid = place(curve.centroid.Vector());
     for (const PolarPoint& point : curve.points) {
-      const PointDouble ray = place.scale * place.Turned(point.Direction());
+      const PointDouble ray = place.scale * place.turn(point.Direction());
       const PointDouble at = centroid + point.radius * ray;
       std::optional<int> distance;
       if (LiesOn(targetEdges, at.x, at.y)) {

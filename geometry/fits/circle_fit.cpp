@@ -30,7 +30,7 @@ struct CircleSearch {
     const double cross = Cross(u, v);
     if (std::abs(cross) < DBL_EPSILON * spread * spread) return {};
     const PointDouble shift =
-        QuarterTurn(SquaredLength(v) * u - SquaredLength(u) * v) / (2 * cross);
+        QuarterTurnClockwise(SquaredLength(v) * u - SquaredLength(u) * v) / (2 * cross);
     return CircleModel{sample[0] + shift, PointLength(shift)};
   }
   bool IsInlier(const CircleModel& circle, PointDouble p) const {

@@ -10,7 +10,7 @@ using std::numbers::pi;
 
 EllipseModel::EllipseModel(PointDouble centre, PointDouble direction, double along, double across)
     : centre_(centre),
-      direction_(along >= across ? direction : QuarterTurn(direction)),
+      direction_(along >= across ? direction : QuarterTurnClockwise(direction)),
       major_(std::max(along, across)),
       minor_(std::min(along, across)),
       focus_(std::sqrt((major_ - minor_) * (major_ + minor_))) {}
@@ -23,7 +23,7 @@ double EllipseModel::SquaredDistance(PointDouble point) const {
   // the bisector, and never vanish together. From a focus itself the way leads along the axis.
   const PointDouble fromNear{p.x - focus_, p.y}, fromFar{p.x + focus_, p.y};
   const PointDouble near = PointLength(fromFar) * fromNear, far = PointLength(fromNear) * fromFar;
-  PointDouble way = near + far - QuarterTurn(near - far);
+  PointDouble way = near + far - QuarterTurnClockwise(near - far);
   if (way.x == 0 && way.y == 0) way = {1, 0};
 
   // With the ellipse stretched to a circle, the nearer root t of |start + t step| = radius.
@@ -41,8 +41,9 @@ FittedEllipse EllipseModel::Geometry() const {
     ThrowUnless(IsFinitePoint(ends.start) && IsFinitePoint(ends.end), kNoSolution);
     return ends;
   };
-  return {ToFloat(centre_), axis(major_ * direction_), axis(minor_ * QuarterTurn(direction_)),
-          pi * major_ * minor_, pi * std::sqrt(2 * (major_ * major_ + minor_ * minor_))};
+  return {ToFloat(centre_), axis(major_ * direction_),
+          axis(minor_ * QuarterTurnClockwise(direction_)), pi * major_ * minor_,
+          pi * std::sqrt(2 * (major_ * major_ + minor_ * minor_))};
 }
 
 EllipseModel EllipseModelFromAxes(PointFloat centre, PointFloat onMajorAxis,
@@ -56,7 +57,7 @@ EllipseModel EllipseModelFromAxes(PointFloat centre, PointFloat onMajorAxis,
 std::optional<EllipseModel> ConicToEllipseModel(const Conic& conic) {
   // Turned to its axes u and v, the conic is uu (u - u0)^2 + vv (v - v0)^2 = level.
   const double angle = std::atan2(-conic.b, conic.c - conic.a) / 2;
-  const PointDouble u{std::cos(angle), std::sin(angle)}, v = QuarterTurn(u);
+  const PointDouble u{std::cos(angle), std::sin(angle)}, v = QuarterTurnClockwise(u);
   const auto curvature = [&](PointDouble w) {
     return conic.a * w.x * w.x + conic.b * w.x * w.y + conic.c * w.y * w.y;
   };

@@ -60,7 +60,7 @@ KERNEL_INLINE void DrawLine(const Columns& points, WichmannHillState& random,
   }
   const PointDouble step = points[j] - points[i];
   if (std::max(std::abs(step.x), std::abs(step.y)) > kLeastStep)
-    line = Line{points[i], QuarterTurn(step) / PointLength(step)};
+    line = Line{points[i], QuarterTurnClockwise(step) / PointLength(step)};
 }
 
 KERNEL_INLINE size_t CountLineInliers(const Line& line, const Columns& points, size_t begin,

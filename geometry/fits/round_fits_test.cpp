@@ -228,7 +228,7 @@ TEST(RoundFits, DropTheWorstInliersForTheScore) {
 TEST(EllipseFit, RecoversExactPoints) {
   for (const PointDouble major : {PointDouble{-50, 0}, {-30, 40}, {-30, -40}}) {
     for (const double ratio : {0.99, 0.5, 0.01}) {
-      const PointDouble centre{100, 70}, minor = ratio * QuarterTurn(major);
+      const PointDouble centre{100, 70}, minor = ratio * QuarterTurnClockwise(major);
       HostError error;
       FittedEllipse fit;
       GW_EllipseFitting(HostArray<PointFloat>(PointsOnEllipse(centre, major, ratio, 6)),

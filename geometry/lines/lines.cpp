@@ -168,7 +168,7 @@ Status GetBisectingLineImpl(LineFloat& bisector, const LineFloat& first, const L
   LineFloat segment{Midpoint(first.start, second.start), Midpoint(first.end, second.end)};
   if (vertex) {
     segment.start = ToFloat(*vertex);
-    segment.end = ToFloat(ToDouble(segment.start) - 10 * QuarterTurn(normal));
+    segment.end = ToFloat(ToDouble(segment.start) - 10 * QuarterTurnClockwise(normal));
   }
   LineEquation equation = LineThrough(vertex.value_or(ToDouble(segment.start)), normal);
   OrientBisector(segment, equation, first, second);

@@ -24,7 +24,7 @@ struct RectanglePlan {
   PointDouble start, along;  // of the grid: its first point, and the step to the next column
 
   PointDouble At(int column, int row) const {
-    return start + column * along + row * QuarterTurn(along);
+    return start + column * along + row * QuarterTurnClockwise(along);
   }
 };
 
@@ -33,7 +33,8 @@ RectanglePlan PlanRotatedRectangle(const RectBounds& box, int32_t angleWord) {
   const int height = Saturate<int32_t>(std::abs(int64_t{box.bottom} - box.top));
   const double angle = -(angleWord * 0.001) / kDecimalDegreesPerRadian;
   const PointDouble along{std::cos(angle), std::sin(angle)}, half{width / 2.0, height / 2.0};
-  const PointDouble corner = -half.x * along - half.y * QuarterTurn(along);  // from the centre
+  const PointDouble corner =
+      -half.x * along - half.y * QuarterTurnClockwise(along);  // from the centre
   const PointDouble shift = half + corner;
 
   const auto isSmall = [](PointDouble p) { return std::abs(p.x) < 0.5 && std::abs(p.y) < 0.5; };
@@ -58,7 +59,7 @@ void ResampleRectangle(Plane<const uint8_t> image, Plane<uint8_t> out, Rectangle
   std::vector<double> samples(out.width);
   const auto pointAt = [row = points.data()](int x) { return row[x]; };
   PointDouble rowStart = plan.start;
-  for (int y = 0; y < out.height; ++y, rowStart = rowStart + QuarterTurn(plan.along)) {
+  for (int y = 0; y < out.height; ++y, rowStart = rowStart + QuarterTurnClockwise(plan.along)) {
     PointDouble next = rowStart;
     for (PointDouble& point : points) point = std::exchange(next, next + plan.along);
     SamplePointsOrFill<double>(image, kBilinear, pointAt, 0, out.width, samples.data(),

@@ -22,13 +22,10 @@ namespace {
 constexpr uint32_t kBilinearInterpolation = 1;
 constexpr int kSamplingMargin = 3;
 
-// Counter-clockwise on the screen.
-PointDouble Turned(PointDouble vector, double degrees) {
-  return RotatePoint(vector, -degrees / kDecimalDegreesPerRadian);
-}
-
 PointDouble InRegion(PointDouble point, const OptionalLine& line) {
-  return line ? Turned(point, line->degrees) + line->corner : point;
+  return line ? TurnedCounterClockwise(point, line->degrees / kDecimalDegreesPerRadian) +
+                    line->corner
+              : point;
 }
 
 Box Clipped(const RectBounds& bounds, int margin, const GRImage_struct* image) {
@@ -97,7 +94,8 @@ TextRegion::TextRegion(const GRImage_struct* image, const ROIContour_struct* con
   ThrowIfError(CalcROIContourExtents(contour, &extents));
   footprint_ = Clipped(extents, kSamplingMargin, image);
   const PointDouble half = SizeOf(bounds_) / 2;
-  origin_ = PixelCentre({bounds_.left, bounds_.top}) + half - Turned(half, degrees());
+  origin_ = PixelCentre({bounds_.left, bounds_.top}) + half -
+            TurnedCounterClockwise(half, degrees() / kDecimalDegreesPerRadian);
 }
 
 TextRegion TextRegion::Of(const GRImage_struct* image, const ROI_struct* roi,
@@ -162,7 +160,8 @@ void TextRegion::MapBack(const GRImage_struct* picture, GRImage_struct* destinat
 
 PointDouble TextRegion::ToImage(PointDouble point, const OptionalLine& line) const {
   point = InRegion(point, line);
-  return ring_ ? MapAnnulusPoint(*ring_, ToFloat(point)) : Turned(point, degrees()) + origin_;
+  return ring_ ? MapAnnulusPoint(*ring_, ToFloat(point))
+               : TurnedCounterClockwise(point, degrees() / kDecimalDegreesPerRadian) + origin_;
 }
 
 void TextRegion::AddCharacterContour(const Box& box, const OptionalLine& line,

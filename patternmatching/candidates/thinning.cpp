@@ -5,7 +5,7 @@
 #include "geometry/points.h"
 #include "geometry/rotated_outline.h"
 #include "geometry/sampling/projective_warp.h"
-#include "patternmatching/candidates/turning.h"
+#include "geometry/turns.h"
 #include "platform/services/regions/angles.h"
 
 namespace PatternMatching {
@@ -55,7 +55,8 @@ void RemoveCloseTurnedMatches(Candidates& candidates, int squaredDistance, bool 
   };
   std::vector<Placed> placed;
   for (const Candidate& c : candidates) {
-    const auto [x, y] = Turned(PixelCentre({width / 2, height / 2}), c.angle, PixelCentre(pivot));
+    const auto [x, y] = CounterClockwiseTurn(c.angle * kDecimalRadiansPerDegree)
+                            .About(PixelCentre(pivot), PixelCentre({width / 2, height / 2}));
     placed.push_back({c, {float(c.x + x), float(c.y + y)}});
   }
   const auto repeats = [&](const Placed& better, const Placed& other) {

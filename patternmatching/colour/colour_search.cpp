@@ -1,8 +1,7 @@
 #include "patternmatching/colour/colour_search.h"
 
-#include "geometry/points.h"
+#include "geometry/turns.h"
 #include "patternmatching/candidates/thinning.h"
-#include "patternmatching/candidates/turning.h"
 #include "patternmatching/colour/colour_candidates.h"
 #include "patternmatching/store/template_parts.h"
 #include "platform/services/regions/angles.h"
@@ -209,9 +208,10 @@ class ColourMatcher {
   float TurnedHueScore(const ColorCandidate& candidate) const {
     const First::RotationRingSet& set = *learnt_.hue->rotation;
     const PointDouble middle = PixelCentre({width_ / 2, height_ / 2});
+    const CounterClockwiseTurn turn(std::round(candidate.angle) * kDecimalRadiansPerDegree);
     SamplePoints points;
     for (const Point_struct point : std::span(set.points[0]).first(set.count)) {
-      const PointDouble offset = Turned(PixelCentre(point) - middle, std::round(candidate.angle));
+      const PointDouble offset = turn(PixelCentre(point) - middle);
       points.push_back(NearestPixel(ToDouble(candidate.centre) + offset));
     }
     return HueScoreAt({0, 0}, points, 0);

@@ -250,7 +250,7 @@ TEST_P(BothTrackers, ReportInTheRealWorld) {
   struct Turned : StandInCalibration {
     bool Transform(PointDouble& p, Towards) const override {
       const PointDouble row = ScreenDirection(30);
-      return p = 2 * (p.x * row + p.y * QuarterTurn(row)), true;
+      return p = 2 * (p.x * row + p.y * QuarterTurnClockwise(row)), true;
     }
   } calibration;
   const FilmEllipse ellipse{{100, 80}, 60, 24, 20};

@@ -19,7 +19,7 @@ class QuietZoneGauge {
 
   // `down` is measured from the label's axis.
   bool PassesOnLine(double down) {
-    const PointDouble centre = Turned(barcode_.centre, {0, down}, barcode_.box.angle);
+    const PointDouble centre = AtOffset(barcode_.centre, {0, down}, barcode_.box.angle);
     const PointDouble along = ScreenDirection(barcode_.box.angle),
                       half = barcode_.length / 2 * along;
     search_.minThreshold = edgeThreshold_;

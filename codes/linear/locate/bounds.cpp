@@ -37,7 +37,7 @@ void RefineBarcodeBounds(const GRImage_struct* image, DecodedBarcode& barcode, d
   const double above = search.edges[0].position;
   if (!findsEnd(reach)) return;
   const double below = search.edges[0].position;
-  barcode.Place(Turned(barcode.centre, {0, (below - above) / 2}, barcode.box.angle),
+  barcode.Place(AtOffset(barcode.centre, {0, (below - above) / 2}, barcode.box.angle),
                 std::max(leastHeight, above + below));
 }
 

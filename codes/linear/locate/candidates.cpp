@@ -142,7 +142,7 @@ bool CandidateFinder::AddSplit(const LabelArea& area, const RectBounds& cells) {
     const int start = toCells(run.start), end = toCells(run.end), half = (end - start) / 2;
     if (end - start < 2 * cellSize_) continue;
     const int aside = (start + end) / 2 - toCells(profile.size()) / 2;
-    const PointDouble at = Turned(centre, {0, double(aside)}, box.angle);
+    const PointDouble at = AtOffset(centre, {0, double(aside)}, box.angle);
     const int x = int(at.x), y = int(at.y);
     const LabelArea partCells =
         AreaOf({x - halfLength, y - half, x + halfLength, y + half, box.angle});
@@ -179,7 +179,7 @@ std::vector<double> CandidateFinder::RakeEdgeProfile(const TurnedBox& box) const
 
 // On a line as long as the box's longer side, moved by so many pixels along the bars.
 const std::vector<EdgeRecord>& CandidateFinder::EdgesAcross(const TurnedBox& box, double aside) {
-  const PointDouble middle = Turned(WholeCentre(box), {0, aside}, box.angle);
+  const PointDouble middle = AtOffset(WholeCentre(box), {0, aside}, box.angle);
   const double half = std::trunc(LongSide(box) / 2);
   return FindEdgesAlongTurnedLine(search_, image_, middle, {-half, 0}, {half, 0}, box.angle);
 }

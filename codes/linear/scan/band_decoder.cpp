@@ -24,7 +24,7 @@ std::optional<DecodedBarcode> BandDecoder::DecodeCandidateLine(const TurnedBox& 
 
   const PointDouble centre = WholeCentre(band);
   best_.box.angle = band.angle;
-  best_.Place(Turned(centre, {band.left + bestMiddle_ - centre.x, 0}, band.angle), height);
+  best_.Place(AtOffset(centre, {band.left + bestMiddle_ - centre.x, 0}, band.angle), height);
   return best_;
 }
 

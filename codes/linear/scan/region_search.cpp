@@ -107,7 +107,7 @@ std::optional<DecodedBarcode> RegionSearch::SearchBarcodeCandidates(const Bands&
     EdgeSearch search = MakeBarSearch(image_, request_.options.edgeThreshold);
     BandDecoder decoder(image_, request_);
     for (int i = begin; i < end; ++i) {
-      const PointDouble middle = Turned(centre, {0, i * step - breadth / 2}, box.angle);
+      const PointDouble middle = AtOffset(centre, {0, i * step - breadth / 2}, box.angle);
       FindEdgesAlongTurnedLine(search, image_, middle, {-half, 0}, {half, 0}, box.angle);
       if (std::ssize(search.edges) < request_.options.minimumBarCount) continue;
       readings[i] = read(decoder, middle.x, middle.y, thin);

@@ -108,7 +108,7 @@ LineCorrespondence ScoreLineCorrespondence(const Line& learnt, const MatchResult
                        : LineCorrespondence{.score = byAngle, .agreement = byAngle};
   }
   const auto placed = [&](const PointDouble* p) {
-    return pose.scale * RotatePoint(*p - reference, angle) + pose.position;
+    return pose.scale * TurnedClockwise(*p - reference, angle) + pose.position;
   };
   const LineSegment expected{placed(learnt.segment->start), placed(learnt.segment->end)};
   const double coverage = expected.CoverBy(EndsOf(*target.segment)).covered;

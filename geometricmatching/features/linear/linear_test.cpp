@@ -13,7 +13,8 @@ using Outline = std::vector<PointDouble>;
 FeatureContainers CurvesOf(const std::vector<Outline>& outlines, double degrees = 0) {
   FeatureContainers features;
   for (const Outline& outline : outlines) {
-    ModelCurve& curve = features.curves.emplace_back(Turned(Traced(outline), ToRadians(degrees)));
+    ModelCurve& curve =
+        features.curves.emplace_back(TurnedClockwise(Traced(outline), ToRadians(degrees)));
     curve.closed = outline.front() == outline.back();
     for (PointDouble& p : curve.points) p = p + PointDouble{200, 200};
   }
@@ -134,7 +135,7 @@ TEST(LinearFeatures, ARectangleProposesItsTurnsAlsoWhenHalfHidden) {
   EXPECT_EQ(std::tuple(box.longSide, box.shortSide, box.strength), std::tuple(100, 60, 1));
   EXPECT_TRUE(features.legs.empty());
 
-  const PointDouble centre = RotatePoint({50, 30}, ToRadians(25)) + PointDouble{200, 200};
+  const PointDouble centre = TurnedClockwise({50, 30}, ToRadians(25)) + PointDouble{200, 200};
   for (const Outline& visible : {kBox, kBarEnd}) {
     const Proposals proposals(box, CurvesOf({visible}, 25), {{OVRA_RANGE_ANGLE, -30, -20}});
     ASSERT_FALSE(proposals.found.empty());

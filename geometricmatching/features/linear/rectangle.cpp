@@ -42,8 +42,9 @@ void ProposeFromLegSide(const Rectangle& learnt, int k, const Leg& leg, const Ma
   if (!Agrees(candidate, depth * side.Length() / ScaledArea(learnt, candidate.scale), options))
     return;
   candidate.angle = SignedRadians(FeatureAngle(leg.crossing2 - leg.crossing1) - side.Angle());
-  candidate.position = leg.location + candidate.scale * RotatePoint(learnt.location - side.Middle(),
-                                                                    candidate.angle);
+  candidate.position =
+      leg.location +
+      candidate.scale * TurnedClockwise(learnt.location - side.Middle(), candidate.angle);
   if (AngleAdmittedRadians(options, candidate.angle)) candidates.push_back(candidate);
 }
 

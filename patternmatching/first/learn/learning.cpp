@@ -1,4 +1,4 @@
-#include "patternmatching/candidates/turning.h"
+#include "geometry/turns.h"
 #include "patternmatching/first/learn/sampled_template.h"
 #include "patternmatching/levels/eight_bit_images.h"
 #include "patternmatching/samples/edge_samples.h"
@@ -102,10 +102,11 @@ void BuildRotatedSampleSets(const ShiftSampleSet& shift, RotationRingSet& set) {
   set.sumOfSquares = shift.sumOfSquares;
   set.values = shift.values;
   std::copy_n(shift.regionValues.begin(), shift.regionCount, set.regionValues.begin());
+  const PointDouble centre = PixelCentre(set.ring.centre);
   for (int degrees = 0; degrees < kDegrees; ++degrees) {
-    const Turn turn(degrees * kDecimalRadiansPerDegree, PixelCentre(set.ring.centre));
+    const CounterClockwiseTurn turn(degrees * kDecimalRadiansPerDegree);
     for (int i = 0; i < set.count; ++i) {
-      const auto [x, y] = turn(shift.points[i]);
+      const auto [x, y] = turn.About(centre, PixelCentre(shift.points[i]));
       set.points[degrees][i] = {int(x), int(y)};
     }
   }

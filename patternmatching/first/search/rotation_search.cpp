@@ -1,5 +1,5 @@
+#include "geometry/turns.h"
 #include "patternmatching/candidates/thinning.h"
-#include "patternmatching/candidates/turning.h"
 #include "patternmatching/first/search/search.h"
 #include "patternmatching/samples/ring_scan.h"
 #include "patternmatching/samples/search_window.h"
@@ -54,7 +54,8 @@ class RotationMatcher {
   // For the template at `origin`, turned about its point `pivot`.
   Pose PoseAbout(PointDouble pivot, PointDouble origin, double degrees) const {
     const PointDouble middle = PixelCentre({search_.learnt.width / 2, search_.learnt.height / 2});
-    return {origin + Turned(middle, degrees, pivot), degrees};
+    return {origin + CounterClockwiseTurn(degrees * kDecimalRadiansPerDegree).About(pivot, middle),
+            degrees};
   }
   Pose PoseOf(const Candidate& found) const {
     return PoseAbout(PixelCentre(set_.ring.centre), {found.x, found.y}, found.angle);
@@ -115,7 +116,8 @@ class RotationMatcher {
     const int radius = set_.ring.radius, frequency = phase.frequencies[degrees];
     const auto [cx, cy] = set_.ring.centre;
     // The tables turn about a point half a pixel above and left of the ring's centre.
-    const PointDouble toPivot{-0.5, -0.5}, expected = Turned(toPivot, degrees) - toPivot;
+    const PointDouble toPivot{-0.5, -0.5},
+        expected = TurnedCounterClockwise(toPivot, degrees * kDecimalRadiansPerDegree) - toPivot;
     const int left = std::clamp(x + cx - radius + RoundHalfAway(expected.x), 0,
                                 search_.window.width - window.width);
     const int top = std::clamp(y + cy - radius + RoundHalfAway(expected.y), 0,

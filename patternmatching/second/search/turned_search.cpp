@@ -1,4 +1,4 @@
-#include "patternmatching/candidates/turning.h"
+#include "geometry/turns.h"
 #include "patternmatching/second/search/turned_candidates.h"
 #include "platform/kernels/vector_sums.h"
 
@@ -7,7 +7,8 @@ namespace {
 
 void MoveToCentres(Candidates& candidates, PointDouble pivot, PointDouble centre) {
   for (Candidate& candidate : candidates) {
-    const PointDouble moved = Turned(centre, candidate.angle, pivot);
+    const PointDouble moved =
+        CounterClockwiseTurn(candidate.angle * kDecimalRadiansPerDegree).About(pivot, centre);
     candidate.x = float(candidate.x + moved.x), candidate.y = float(candidate.y + moved.y);
   }
 }

@@ -1,7 +1,7 @@
 #include "patternmatching/second/store/sample_tables.h"
 
 #include "geometry/sampling/lerp.h"
-#include "patternmatching/candidates/turning.h"
+#include "geometry/turns.h"
 #include "patternmatching/levels/eight_bit_images.h"
 #include "patternmatching/samples/halton.h"
 #include "platform/kernels/vector_sums.h"
@@ -79,10 +79,10 @@ class TableFiller {
 
   // Of the template turned by so much.
   std::vector<uint16_t> GreysAt(const SamplePoints& points, double radians) const {
-    const Turn back(-radians, centre_);
+    const CounterClockwiseTurn back(-radians);
     std::vector<uint16_t> greys(points.size());
     std::ranges::transform(points, greys.begin(), [&](Point_struct point) {
-      const auto [x, y] = Inside(back(point));
+      const auto [x, y] = Inside(back.About(centre_, PixelCentre(point)));
       return uint16_t(BilinearSampleU8(x, y, pixels_.first, pixels_.step));
     });
     return greys;
@@ -111,10 +111,11 @@ class TableFiller {
     Fill(tables.unturned);
     int degrees = 0;
     for (SamplePoints& points : tables.turned) {
-      const Turn turn(degrees * kDecimalRadiansPerDegree, pivot);
+      const CounterClockwiseTurn turn(degrees * kDecimalRadiansPerDegree);
       points = tables.unturned.points;
       for (Point_struct& point : points) {
-        const auto [x, y] = staysInside ? Inside(turn(point)) : turn(point);
+        const PointDouble turned = turn.About(pivot, PixelCentre(point));
+        const auto [x, y] = staysInside ? Inside(turned) : turned;
         point = {int(x), int(y)};
       }
       degrees += tables.angleStep();

@@ -78,7 +78,7 @@ std::optional<ClosedView> MakeClosedView(GreyView crop, const SymbolBands& bands
   }
   GreyPicture picture(frame.width, frame.height);
   for (int y = 0; y < frame.height; ++y) {
-    const PointDouble rowStart = frame.origin + (y + 0.5) * QuarterTurn(frame.along);
+    const PointDouble rowStart = frame.origin + (y + 0.5) * QuarterTurnClockwise(frame.along);
     for (int x = 0; x < frame.width; ++x)
       picture(x, y) = SampleAt(crop, rowStart + (x + 0.5) * frame.along);
   }

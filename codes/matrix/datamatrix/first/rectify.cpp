@@ -47,8 +47,10 @@ Quadrilateral RepairSymbolCorners(GreyView image, Quadrilateral corners, bool re
     return corners;
   }
   if (!rectangular || !IsElongated(corners)) {
-    corners[(first + 3) % 4] = NearestPixel(PixelCentre(corners[first]) + QuarterTurn(side));
-    corners[(second + 1) % 4] = NearestPixel(PixelCentre(corners[second]) + QuarterTurn(side));
+    corners[(first + 3) % 4] =
+        NearestPixel(PixelCentre(corners[first]) + QuarterTurnClockwise(side));
+    corners[(second + 1) % 4] =
+        NearestPixel(PixelCentre(corners[second]) + QuarterTurnClockwise(side));
   }
   for (Point_struct& corner : corners) corner = ClampedInto(image, corner);
   return corners;

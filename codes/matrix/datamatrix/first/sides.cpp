@@ -37,7 +37,7 @@ Point_struct AlignEndpoint(GreyView crop, Point_struct middle, Point_struct end,
   const PointDouble arm = WayBetween(middle, end);
   const int radius = RoundedDistance(middle, end);
   const int sense = Cross(WayBetween(middle, inside), arm) > 0 ? -1 : 1;
-  const auto turned = [&](double angle) { return NearestPixel(RotatePoint(arm, angle)); };
+  const auto turned = [&](double angle) { return NearestPixel(TurnedClockwise(arm, angle)); };
   const PointDouble last = PixelCentre(turned(sense * kHalfArc));
   Point_struct p = turned(-sense * kHalfArc), previous{};
   double steepest = 0, means[2] = {};  // of the two points before
