@@ -42,7 +42,7 @@ HRESULT PXExtraInfoBase::Save(GRImage_struct*, uint8_t* block, uint8_t** end) {
   return S_OK;
 }
 
-HRESULT PXExtraInfoBase::Load(GRImage_struct*, const uint8_t* block, uint32_t storedVersion,
+HRESULT PXExtraInfoBase::Load(GRImage_struct* image, const uint8_t* block, uint32_t storedVersion,
                               const uint8_t** end) {
   ThrowUnless(IsModeVersionAtLeast(this, kFormatVersion, VersionMode::kNewestRead) &&
                   storedVersion >= kFormatVersion,
@@ -51,14 +51,17 @@ HRESULT PXExtraInfoBase::Load(GRImage_struct*, const uint8_t* block, uint32_t st
   uint32_t length = 0;
   LoadFromBytes(held, length);
   ThrowUnless(length <= held.size(), kDataEndEarly);
-  *end = LoadFromBytes(held.first(length), length, *this).data();
+  StrPropertyExchangeLoad exchange(held.first(length));
+  exchange(length);
+  Exchange(exchange, image);
+  *end = block + exchange.Position();
   return S_OK;
 }
 
-void PXExtraInfoBase::Exchange(PropertyExchange& exchange) {
+void PXExtraInfoBase::Exchange(PropertyExchange& exchange, const GRImage_struct* image) {
   const PropertyExchangeVersionScope format(exchange, kFormatVersion, kDataTooNew);
   const PropertyExchangeVersionScope payload(exchange, class_.version, class_.tooNew);
-  ExchangePayload(exchange);
+  ExchangePayload(exchange, image);
 }
 
 }  // namespace Lumeno

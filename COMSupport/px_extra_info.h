@@ -42,12 +42,12 @@ class PXExtraInfoBase : public CZRComObject<IImageExtraInfo, IImageExtraInfo2> {
                const uint8_t** end) override;
   HRESULT SetImage(GRImage_struct*) override { return S_OK; }
 
-  // The block without its length.
-  void Exchange(PropertyExchange& exchange);
+  // The block without its length. A loading pass may tell the image that the object is for.
+  void Exchange(PropertyExchange& exchange, const GRImage_struct* image = nullptr);
 
  protected:
   explicit PXExtraInfoBase(const ExtraInfoClass& description) : class_(description) {}
-  virtual void ExchangePayload(PropertyExchange& exchange) = 0;
+  virtual void ExchangePayload(PropertyExchange& exchange, const GRImage_struct* image) = 0;
 
  private:
   const ExtraInfoClass& class_;
@@ -99,7 +99,8 @@ class PXExtraInfo : public PXExtraInfoBase {
   Payload payload{};
 
  protected:
-  void ExchangePayload([[maybe_unused]] PropertyExchange& exchange) override {
+  void ExchangePayload([[maybe_unused]] PropertyExchange& exchange,
+                       const GRImage_struct*) override {
     if constexpr (kClass.stored) exchange(payload);
   }
 

@@ -6,7 +6,7 @@
 #include "frame/parallel.h"
 #include "geometricmatching/curves/edge_tracing.h"
 #include "geometricmatching/curves/edit_masks.h"
-#include "operators/access/percentile_stretch.h"
+#include "operators/access/eight_bits.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_pixels.h"

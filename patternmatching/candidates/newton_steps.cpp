@@ -38,7 +38,8 @@ class Refiner {
                   std::abs(step->radians) < pass.radians;
       if (converged) break;
     }
-    candidate.x = float(pose.x), candidate.y = float(pose.y);
+    candidate.x = float(pose.x);
+    candidate.y = float(pose.y);
     if (rules_.turns) candidate.angle = WithinOneTurn(ToDegrees(pose.radians));
     if (rules_.scores)
       candidate.score = Limited(DotProductF32(SampleAt(pose), set_.values), 0.0, 1.0);

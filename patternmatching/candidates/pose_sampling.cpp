@@ -57,11 +57,14 @@ KERNEL void SampleBlock(Plane<const T> image, Placement placement, const Point_s
     const PointDouble p = placement.Place(points[i]);
     const double x = Limited(p.x, 0.0, right), y = Limited(p.y, 0.0, bottom);
     inside[i] = placement.IsInside(p) ? -1 : 0;
-    columns[i] = std::min(int(x), lastColumn), fx[i] = x - columns[i];
-    rows[i] = std::min(int(y), lastRow), fy[i] = y - rows[i];
+    columns[i] = std::min(int(x), lastColumn);
+    fx[i] = x - columns[i];
+    rows[i] = std::min(int(y), lastRow);
+    fy[i] = y - rows[i];
   }
   for (int i = 0; i < (placement.bilinear ? 0 : count); ++i) {
-    fx[i] = int(fx[i] + 0.5), fy[i] = int(fy[i] + 0.5);
+    fx[i] = int(fx[i] + 0.5);
+    fy[i] = int(fy[i] + 0.5);
   }
   T upper[kBlock][2], lower[kBlock][2];
   const std::ptrdiff_t down = image.height > 1 ? image.step : 0;
@@ -71,7 +74,8 @@ KERNEL void SampleBlock(Plane<const T> image, Placement placement, const Point_s
       std::memcpy(upper[i], pixel, sizeof upper[i]);
       std::memcpy(lower[i], pixel + down, sizeof lower[i]);
     } else {
-      upper[i][0] = upper[i][1] = pixel[0], lower[i][0] = lower[i][1] = pixel[down];
+      upper[i][0] = upper[i][1] = pixel[0];
+      lower[i][0] = lower[i][1] = pixel[down];
     }
   }
   LANES for (int i = 0; i < count; ++i) {

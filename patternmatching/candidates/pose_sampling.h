@@ -5,7 +5,8 @@
 #include <optional>
 #include <span>
 
-#include "patternmatching/levels/template_level.h"
+#include "patternmatching/levels/level_run.h"
+#include "platform/services/images/images.h"
 
 namespace PatternMatching {
 

@@ -10,7 +10,8 @@ void KeepScoreMapInputs(const GRImage_struct* image, ScoreMapTemplate model,
                         FunctionRef<void(const Candidate&, float*)> sample, Point_struct origin) {
   std::vector<float>& samples = model.samples;
   PatternSearchInputs inputs;
-  inputs.templateWidth = model.size.width, inputs.templateHeight = model.size.height;
+  inputs.templateWidth = model.size.width;
+  inputs.templateHeight = model.size.height;
   inputs.weightImage = ImageOrNull(model.companion);
   inputs.maskImage = ImageOrNull(model.mask);
   inputs.matchCount = int32_t(matches.size());

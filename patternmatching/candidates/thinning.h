@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "geometry/points.h"
 #include "patternmatching/candidates/candidate.h"
-#include "patternmatching/candidates/match_context.h"
 
 namespace PatternMatching {
 
@@ -23,6 +23,10 @@ void RemoveRepeats(std::vector<T>& list, const auto& repeats, size_t limit = SIZ
   list.erase(kept, list.end());
 }
 
+inline double SquaredDistance(const Candidate& a, const Candidate& b) {
+  return SquaredLength({a.x - b.x, a.y - b.y});
+}
+
 // Those whose squared distance from a better one is smaller; at most `limit` stay.
 void RemoveCloseMatches(Candidates& candidates, double squaredDistance, size_t limit = SIZE_MAX);
 
@@ -30,14 +34,5 @@ void RemoveCloseMatches(Candidates& candidates, double squaredDistance, size_t l
 // turns about its pixel `pivot`.
 void RemoveCloseTurnedMatches(Candidates& candidates, int squaredDistance, bool keepEqualScores,
                               int width, int height, Point_struct pivot, size_t limit = SIZE_MAX);
-
-// Those that lie as near to a better one, in both position and angle, or overlap it as much as the
-// context forbids. The size is the template's.
-void RemoveOverlappingMatches(Candidates& candidates, const MatchContext4& context, int width,
-                              int height);
-
-// Of neighbours in the list with the same position and whole degree, all but the last. Where 360
-// follows 0, it becomes 0.
-void RemoveDuplicateAngleMatches(Candidates& candidates);
 
 }  // namespace PatternMatching

@@ -1,3 +1,4 @@
+// Matches depend on every number here, and on the order in which windows are visited.
 #include "patternmatching/colour/colour_candidates.h"
 
 #include "patternmatching/candidates/thinning.h"
@@ -49,18 +50,20 @@ bool Overlap(const ColorFeatureBlock& block, Point_struct a, Point_struct b) {
 // A window that is much better than the first one that it overlaps takes its place, and one that is
 // much worse is dropped.
 void AddOrUpdate(const WindowSearch& search, const ColorCandidate& window, ColorCandidates& list) {
+  constexpr double kMuchBetter = 1.5, kMuchWorse = 0.7;
   const auto rival = std::ranges::find_if(list, [&](const ColorCandidate& other) {
     return Overlap(search.block, window.corner, other.corner);
   });
   if (rival != list.end()) {
     const double ratio = double{window.colourScore} / rival->colourScore;
-    if (ratio > 1.5) *rival = window;
-    if (ratio > 1.5 || ratio <= 0.7) return;
+    if (ratio > kMuchBetter) *rival = window;
+    if (ratio > kMuchBetter || ratio <= kMuchWorse) return;
   }
   const auto isNoWorse = [&](const ColorCandidate& c) {
     return c.colourScore >= window.colourScore;
   };
-  if (std::ssize(list) >= 500 + 25 * std::max<int64_t>(search.requested - 50, 0)) {
+  const int64_t capacity = 500 + 25 * std::max<int64_t>(search.requested - 50, 0);
+  if (std::ssize(list) >= capacity) {
     if (isNoWorse(list.back())) return;
     list.pop_back();
   }
@@ -68,6 +71,7 @@ void AddOrUpdate(const WindowSearch& search, const ColorCandidate& window, Color
 }
 
 ColorCandidates ScanColorWindows(const WindowSearch& search) {
+  constexpr double kFarthest = 1.5, kMostDifference = 0.8;
   WindowJudge judge(search, search.strategy);
   const auto stops = [](int last, int step) {
     std::vector<int> all;
@@ -79,7 +83,8 @@ ColorCandidates ScanColorWindows(const WindowSearch& search) {
   for (const int y : stops(search.last.y, judge.entry.scanStep.y)) {
     for (const int x : stops(search.last.x, judge.entry.scanStep.x)) {
       const auto [distance, ofDominant] = judge.At({x, y});
-      if (distance < 1.5 && ofDominant[0] < 0.8 && ofDominant[1] < 0.8)
+      if (distance < kFarthest && ofDominant[0] < kMostDifference &&
+          ofDominant[1] < kMostDifference)
         AddOrUpdate(search, {{x, y}, float(std::trunc(ScoreOfDistance(distance)))}, list);
     }
   }
@@ -93,7 +98,7 @@ class ClimbingPass {
       : search_(search),
         row_(search.block.rows[search.strategy]),
         fine_(fine),
-        judge_(search, fine ? 0 : 2) {}
+        judge_(search, /*strategy=*/fine ? 0 : 2) {}
 
   ColorCandidates Run(ColorCandidates candidates) {
     SortBy(&ColorCandidate::colourScore, candidates);
@@ -134,7 +139,9 @@ class ClimbingPass {
   }
 
   int StepAt(double score) const {
-    const int stage = score >= row_.high ? 0 : score > row_.mid ? 1 : 2;
+    int stage = 2;
+    if (score > row_.mid) stage = 1;
+    if (score >= row_.high) stage = 0;
     return fine_ ? 1 << stage : (stage + 1) * judge_.entry.sought.step;
   }
 

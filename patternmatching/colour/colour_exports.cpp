@@ -1,7 +1,7 @@
 #include "gw/colour_patterns.h"
 #include "ovra/colour_patterns.h"
 #include "patternmatching/colour/colour_search.h"
-#include "patternmatching/first/arguments.h"
+#include "patternmatching/samples/first/arguments.h"
 
 using namespace PatternMatching;
 using namespace PatternMatching::Colour;

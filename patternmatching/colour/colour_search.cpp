@@ -1,3 +1,11 @@
+// A search goes through these stages, as far as its setup asks for them:
+//
+//   colours  windows of the region whose spectrum is like the template's (colour_candidates.h)
+//   shape    near each window, the pose at which the lightness fits best (samples/first/)
+//   scores   at that pose: the colours once more, and how well the hues agree point by point
+//
+// Without colours, the shape is sought in the whole region. A turned template is sought by the
+// colours of its central square, which turning changes little, and always by its shape too.
 #include "patternmatching/colour/colour_search.h"
 
 #include "geometry/turns.h"
@@ -31,15 +39,17 @@ bool SearchRectCoversTemplate(std::span<const int32_t> edges, const ColorFeature
          std::abs(int64_t{edges[3]} - edges[1]) >= whole.height;
 }
 
-// 1 when all hues differ from the learnt ones by the same angle, and near 0 when by any.
+// The length of the mean arrow, where each pair of hues is an arrow of length 1 in the direction of
+// their difference: 1 when all differ by the same angle, and near 0 when by any.
 double ComputeHueCoherence(const uint8_t* learnt, std::span<const uint8_t> seen) {
-  constexpr int kTurn = 255;
-  static const First::Phasors kHues = First::FourierTable(1, kTurn);
-  std::array<int, kTurn> counts{};
+  constexpr int kTurn = 255;  // the hues 0 and 255 are one
+  static const First::Phasors kArrows = First::FourierTable(1, kTurn);
+  std::array<int, kTurn> counts{};  // by difference
   for (const uint8_t hue : seen) ++counts[(*learnt++ - hue + kTurn) % kTurn];
-  return First::Coefficient<int>(counts, kHues.data()).Magnitude() / double(seen.size());
+  return First::Coefficient<int>(counts, kArrows.data()).Magnitude() / double(seen.size());
 }
 
+// Positions count from the region's corner.
 class ColourMatcher {
  public:
   ColourMatcher(const GRImage_struct* image, const RectBounds& region,
@@ -55,13 +65,14 @@ class ColourMatcher {
         turns_(!(setup.mode & kShiftBit)),
         byColour_(Learns(setup.featureMode, kColourBit)),
         byShape_(Learns(setup.featureMode, kShapeBit)),
+        needsShape_(byShape_ || turns_),
         binned_(image, region, BinCountOf(int(setup.sensitivity)),
                 int(learnt.saturationThreshold)) {
     ThrowUnless(Learns(learnt.learnMode, turns_ ? kRotationBit : kShiftBit),
                 turns_ ? kColorRotationNotLearned : kColorShiftNotLearned);
     ThrowUnless(!byColour_ || Learns(learnt.featureMode, kColourBit),
                 kColorTemplateNoColorFeatures);
-    ThrowUnless(!(byShape_ || turns_) || Learns(learnt.featureMode, kShapeBit),
+    ThrowUnless(!needsShape_ || Learns(learnt.featureMode, kShapeBit),
                 kColorTemplateNoShapeFeatures);
   }
 
@@ -75,6 +86,7 @@ class ColourMatcher {
              kLeastSquaredDistance;
     };
     RemoveRepeats(candidates, repeats, requested_);
+    // From the pixel (width / 2, height / 2), which is reported, to the middle of the outline.
     const PointDouble toMiddle{(width_ - 1) * 0.5 - width_ / 2, (height_ - 1) * 0.5 - height_ / 2};
     First::Matches matches;
     for (const ColorCandidate& found : candidates) {
@@ -90,20 +102,25 @@ class ColourMatcher {
   Point_struct LastCorner(const ColorFeatureBlock& block) const {
     return {pixels_.width - block.width, pixels_.height - block.height};
   }
+  // Scores always go by the first strategy, which looks at every pixel.
+  const ColorFeatureEntry& ScoringEntry(const ColorFeatureBlock& block) const {
+    return block.entries[setup_.sensitivity][0];
+  }
   BinCounts CountsAt(Point_struct corner, const ColorFeatureBlock& block) {
     return binned_.CountsOf({corner.x, corner.y, corner.x + block.width, corner.y + block.height},
-                            block.entries[setup_.sensitivity][0].scored.step);
+                            ScoringEntry(block).scored.step);
   }
 
   // Without the ignored colours.
   float ColourScore(const BinCounts& counts, const ColorFeatureBlock& block) const {
-    const ColorFeatureEntry& entry = block.entries[setup_.sensitivity][0];
+    const ColorFeatureEntry& entry = ScoringEntry(block);
     ColorSpectrum seen = entry.scored.Of(counts);
     seen.RemoveFlagged(entry.flags);
     seen.Smooth();
     return float(ScoreOfDistance(entry.scored.DistanceTo(seen)));
   }
 
+  // The best `count` poses of the learnt lightness within the bounds, whatever their scores.
   First::Matches MatchShape(const RectBounds& bounds, int32_t count) const {
     const Plane<const uint32_t> colours = PartOf(pixels_, bounds);
     std::vector<uint8_t> levels(size_t(colours.width) * colours.height);
@@ -119,13 +136,14 @@ class ColourMatcher {
   }
 
   static void TakePose(const PatternMatchRecord& match, ColorCandidate& candidate) {
-    candidate.centre = match.position, candidate.angle = match.rotation;
+    candidate.centre = match.position;
+    candidate.angle = match.rotation;
     candidate.shapeScore = match.score;
   }
 
   ColorCandidates FindByShape() const {
     ColorCandidates candidates;
-    if (!byShape_ && !turns_) return candidates;
+    if (!needsShape_) return candidates;
     for (const PatternMatchRecord& match : MatchShape(Region(), requested_))
       TakePose(match, candidates.emplace_back());
     return candidates;
@@ -133,31 +151,38 @@ class ColourMatcher {
 
   ColorCandidates FindByColour() {
     const ColorFeatureBlock& block = turns_ ? learnt_.square : learnt_.whole;
+    const WindowSearch search{binned_,         LastCorner(block), block, setup_.sensitivity,
+                              setup_.strategy, requested_};
     ColorCandidates kept;
-    for (ColorCandidate& candidate : FindColorCandidates(
-             {binned_, LastCorner(block), block, setup_.sensitivity, setup_.strategy, requested_},
-             /*toThePixel=*/!byShape_)) {
+    for (ColorCandidate& candidate : FindColorCandidates(search, /*toThePixel=*/!byShape_)) {
       const auto [x, y] = candidate.corner;
       candidate.centre = {float(x + width_ / 2), float(y + height_ / 2)};
-      if (block.entries[setup_.sensitivity][0].flaggedCount > 0)
+      // The windows were sought with a part of the ignored colours.
+      const bool ignoresColours = ScoringEntry(block).flaggedCount > 0;
+      if (ignoresColours)
         candidate.colourScore = ColourScore(CountsAt(candidate.corner, block), block);
-      if ((!byShape_ && !turns_) || ConfirmByShape(candidate, block)) kept.push_back(candidate);
+      if (!needsShape_ || ConfirmByShape(candidate, block)) kept.push_back(candidate);
     }
     return kept;
   }
 
+  // Where the shape of the part under a window is sought: the window, grown to at least the
+  // template's size if it is that of the central square, with a margin around it.
   RectBounds SurroundingsOf(Point_struct corner, const ColorFeatureBlock& block) const {
+    // By strategy, as shares of the width and height. Results depend on them.
     constexpr double kMargins[kStrategies] = {0.25, 0.35, 0.25, 0.3, 0.3};
-    const int grown = block.corner.x != 0 ? block.corner.x : block.corner.y;
-    const int left = corner.x - grown, width = block.width + 2 * grown;
-    const int top = corner.y - grown, height = block.height + 2 * grown;
+    // One of these is 0: the square is as long as the template's shorter side.
+    const int growth = block.corner.x != 0 ? block.corner.x : block.corner.y;
+    const int left = corner.x - growth, width = block.width + 2 * growth;
+    const int top = corner.y - growth, height = block.height + 2 * growth;
     const double dx = kMargins[setup_.strategy] * width, dy = kMargins[setup_.strategy] * height;
     return Intersection(
         {int(left - dx), int(top - dy), int(left + width + dx + 0.5), int(top + height + dy + 0.5)},
         Region());
   }
 
-  // Gives it the pose of the best shape nearby, and the scores there.
+  // Gives the candidate the pose of the best shape nearby, and the scores there. False if there is
+  // none, and it should be dropped.
   bool ConfirmByShape(ColorCandidate& candidate, const ColorFeatureBlock& block) {
     const First::Matches shapes = MatchShape(SurroundingsOf(candidate.corner, block), 1);
     if (shapes.empty()) return false;
@@ -173,7 +198,8 @@ class ColourMatcher {
     return true;
   }
 
-  // False if too much of the window lies outside the region.
+  // Moves the window to the pose that the shape has given, but keeps it in the region. False if it
+  // would lose more pixels there than an eighth of the region has.
   bool PlaceShifted(ColorCandidate& candidate) const {
     const int x = int(candidate.centre.x + 0.5) - width_ / 2;
     const int y = int(candidate.centre.y + 0.5) - height_ / 2;
@@ -181,10 +207,12 @@ class ColourMatcher {
     candidate.corner = {std::clamp(x, 0, last.x), std::clamp(y, 0, last.y)};
     const int64_t inside = int64_t{width_ - std::abs(x - candidate.corner.x)} *
                            (height_ - std::abs(y - candidate.corner.y));
-    return int64_t{width_} * height_ - inside <= int64_t{pixels_.width} * pixels_.height / 8;
+    const int64_t outside = int64_t{width_} * height_ - inside;
+    return outside <= int64_t{pixels_.width} * pixels_.height / 8;
   }
 
-  // Points outside the region have the hue 0.
+  // Compares the hues at the points, which count from `origin`, with the learnt ones from the
+  // sample `first` on. Points outside the region have the hue 0.
   float HueScoreAt(Point_struct origin, std::span<const Point_struct> points, int first) const {
     std::array<uint32_t, First::kMostSamples> colours{}, buffer;
     for (size_t i = 0; i < points.size(); ++i) {
@@ -198,6 +226,7 @@ class ColourMatcher {
     return float(1000 * std::min(ComputeHueCoherence(&learnt_.hue->shift.greys[first], hues), 1.0));
   }
 
+  // By the samples of the smallest windows alone.
   float HueScore(const ColorCandidate& candidate) const {
     const First::ShiftSampleSet& set = learnt_.hue->shift;
     const int first = set.windows[set.windowCount - 1].firstSample;
@@ -217,8 +246,11 @@ class ColourMatcher {
     return HueScoreAt({0, 0}, points, 0);
   }
 
+  // The colours have their weight, and the rest is the shape's or, where the hues were learnt, the
+  // mean of both.
   double FinalScore(const ColorCandidate& candidate) const {
-    if (!byColour_ || !byShape_) return byColour_ ? candidate.colourScore : candidate.shapeScore;
+    if (!byColour_) return candidate.shapeScore;
+    if (!byShape_) return candidate.colourScore;
     const double twiceShape = double{candidate.shapeScore} +
                               (learnt_.usesHue ? candidate.hueScore : candidate.shapeScore);
     const double weight = setup_.colourWeight;
@@ -231,7 +263,8 @@ class ColourMatcher {
   const ColorPatternTemplate& learnt_;
   const MatchSetup& setup_;
   int32_t requested_, width_, height_;
-  bool turns_, byColour_, byShape_;
+  bool turns_, byColour_, byShape_;  // what the setup asks for
+  bool needsShape_;
   BinnedRegion binned_;
 };
 
@@ -268,6 +301,7 @@ First::Matches SearchColorPatternImpl(const GRImage_struct* image,
   const RectBounds region = First::ClipOptionalRectangle(rectangle, image);
   const Rect_struct size = RectOf(region);
   if (size.width < learnt->whole.width || size.height < learnt->whole.height) {
+    // It is no error if only the image's edge has made the rectangle too small.
     ThrowUnless(SearchRectCoversTemplate(rectangle, learnt->whole), kNoPixels);
     return {};
   }

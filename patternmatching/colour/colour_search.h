@@ -2,7 +2,7 @@
 #pragma once
 
 #include "patternmatching/colour/colour_template.h"
-#include "patternmatching/first/search/search.h"
+#include "patternmatching/samples/first/search/search.h"
 
 namespace PatternMatching::Colour {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "patternmatching/colour/spectra.h"
-#include "patternmatching/first/learn/sampled_template.h"
+#include "patternmatching/samples/first/learn/sampled_template.h"
 
 namespace PatternMatching::Colour {
 

@@ -67,18 +67,23 @@ DominantColorBins DominantBinsOf(const ColorSpectrum& spectrum) {
   std::vector<int> order = IndexSortAscending(keys);
   DominantColorBins dominant;
   for (double sum = 0; sum <= 0.75 && !order.empty(); order.pop_back()) {
-    dominant.bins[dominant.count] = order.back();
-    sum += dominant.shares[dominant.count++] = spectrum.shares[order.back()];
+    const int largest = order.back();
+    dominant.bins[dominant.count] = largest;
+    dominant.shares[dominant.count] = spectrum.shares[largest];
+    ++dominant.count;
+    sum += spectrum.shares[largest];
   }
   return dominant;
 }
 
 void LearnEntry(BinnedRegion& region, int binCount, int strategy, const ColorFeatureBlock& block,
                 const LearnSettings& settings, ColorFeatureEntry& entry) {
+  // By strategy: how sparsely the pixels of a window are taken, and how many windows the scan tries
+  // along the length of one. Stored templates hold what follows from these numbers.
   constexpr int kHalfSteps[kStrategies] = {0, 2, 2, 3, 4};
   constexpr double kScansPerSide[kStrategies] = {3, 3, 2, 1.5, 1};
   const int side = std::min(block.width, block.height);
-  const int halfStep = side < 17 ? 1 : side < 128 ? 2 : 3;
+  const int halfStep = 1 + (side >= 17) + (side >= 128);
   ColorSpectrum layout;
   layout.binCount = entry.flagBinCount = binCount;
   layout.hueBinWidth = 255.0 / (binCount / 2 - 1);
@@ -100,8 +105,11 @@ void LearnEntry(BinnedRegion& region, int binCount, int strategy, const ColorFea
 
 void Describe(const GRImage_struct* image, Point_struct corner, int width, int height,
               ColorFeatureBlock& block) {
-  block.imageType = image->type, block.lineWidth = image->pixelsPerLine;
-  block.corner = corner, block.width = width, block.height = height;
+  block.imageType = image->type;
+  block.lineWidth = image->pixelsPerLine;
+  block.corner = corner;
+  block.width = width;
+  block.height = height;
 }
 
 void LearnColorFeatureBlock(const GRImage_struct* image, const LearnSettings& settings,
@@ -114,6 +122,7 @@ void LearnColorFeatureBlock(const GRImage_struct* image, const LearnSettings& se
     for (int strategy = 0; strategy < kStrategies; ++strategy)
       LearnEntry(region, binCount, strategy, block, settings, block.entries[sensitivity][strategy]);
   }
+  // Stored templates hold these numbers.
   const ColorSearchRow careful{width, height, 400, 550, 750};
   const ColorSearchRow bold{int(1.5 * width), int(1.5 * height), 500, 650, 850};
   block.rows = {careful, careful, careful, bold, bold};

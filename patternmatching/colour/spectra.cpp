@@ -44,7 +44,9 @@ void QuickSort(std::span<const float> keys, std::span<int> order, int low, int h
   };
   while (high - low >= kShortest) {
     std::swap(order[(low + high) / 2], order[low + 1]);
-    arrange(low + 1, high), arrange(low, high), arrange(low + 1, low);
+    arrange(low + 1, high);
+    arrange(low, high);
+    arrange(low + 1, low);
     int i = low + 1, j = high;
     for (;; std::swap(order[i], order[j])) {
       while (key(++i) < key(low)) continue;
@@ -53,9 +55,11 @@ void QuickSort(std::span<const float> keys, std::span<int> order, int low, int h
     }
     std::swap(order[low], order[j]);
     if (high - i + 1 < j - low) {
-      QuickSort(keys, order, i, high), high = j - 1;
+      QuickSort(keys, order, i, high);
+      high = j - 1;
     } else {
-      QuickSort(keys, order, low, j - 1), low = i;
+      QuickSort(keys, order, low, j - 1);
+      low = i;
     }
   }
   for (int next = low + 1; next <= high; ++next) {
@@ -148,9 +152,10 @@ BinCounts BinnedRegion::CountsOf(const RotatedOutline& outline) {
       MakeClosedQuadrilateral({0, 0}, {right, 0}, {right, bottom}, {0, bottom})));
   BinCounts counts{};
   int y = rows.firstRow;
-  for (const auto [first, end] : rows.spans)
-    Count(Intersection({first, y, end, y + 1}, {0, 0, pixels_.width, pixels_.height}), 1, counts),
-        ++y;
+  for (const auto [first, end] : rows.spans) {
+    Count(Intersection({first, y, end, y + 1}, {0, 0, pixels_.width, pixels_.height}), 1, counts);
+    ++y;
+  }
   return counts;
 }
 
@@ -163,6 +168,16 @@ const BinCounts& SlidingWindow::MoveTo(Point_struct corner) {
   if (!isSmall || IsEmpty(both) || dx % step_ != 0 || dy % step_ != 0) {
     counts_ = region_.CountsOf(next, step_);
   } else {
+    // Adds the pixels of `next` that the earlier window lacks, and takes away those that it alone
+    // has. Around what both have in common, that is four strips of either:
+    //
+    //   +---------------------+
+    //   |         top         |
+    //   +------+------+-------+
+    //   | left | both | right |
+    //   +------+------+-------+
+    //   |        bottom       |
+    //   +---------------------+
     const int beyondX = both.right - 1 + step_, beyondY = both.bottom - 1 + step_;
     for (const auto& [all, weight] : {std::pair(next, 1), std::pair(bounds_, -1)}) {
       for (const RectBounds& strip : {RectBounds{all.left, all.top, all.right, both.top},

@@ -1,9 +1,9 @@
 #include "frame/calls/export.h"
 #include "frame/calls/image_lists.h"
 #include "gw/pattern_learning.h"
-#include "patternmatching/learn/learn_front.h"
-#include "patternmatching/learn/template_learner.h"
+#include "patternmatching/interface/learn_front.h"
 #include "patternmatching/levels/pyramid.h"
+#include "patternmatching/pyramidal/template/template_learner.h"
 #include "patternmatching/store/template_parts.h"
 #include "platform/services/images/pixel_types.h"
 

@@ -1,9 +1,9 @@
 #include "patternmatching/interface/match.h"
 
-#include "patternmatching/interface/match_report.h"
+#include "patternmatching/candidates/match_report.h"
 #include "patternmatching/levels/pyramid.h"
-#include "patternmatching/search/search.h"
-#include "patternmatching/second/search/match_samples.h"
+#include "patternmatching/pyramidal/search/search.h"
+#include "patternmatching/samples/second/search/match_samples.h"
 #include "patternmatching/store/template_parts.h"
 #include "platform/services/images/pixel_types.h"
 

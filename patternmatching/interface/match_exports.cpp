@@ -1,8 +1,8 @@
 #include "frame/calls/export.h"
 #include "gw/pattern_match.h"
 #include "ovra/pattern_match.h"
+#include "patternmatching/candidates/match_report.h"
 #include "patternmatching/interface/match.h"
-#include "patternmatching/interface/match_report.h"
 #include "patternmatching/store/parameters.h"
 #include "platform/services/images/pixel_types.h"
 

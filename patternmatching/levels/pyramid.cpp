@@ -75,8 +75,11 @@ void HalveByGaussian(const GRImage_struct* source, GRImage_struct* half,
   ForPixelType<PixelI16, PixelU16>(source->type, [&]<class P>(P) {
     auto next = std::make_unique<AutoGRImage>(OVRA_IMAGE_FLOAT, half->width, half->height);
     const Plane<float> floats = WritablePixelsOf<PixelFloat32>(*next);
-    exact ? HalveOnAllCores(PixelsOf<PixelFloat32>(*exact), floats)
-          : HalveOnAllCores(PixelsOf<P>(source), floats);
+    if (exact) {
+      HalveOnAllCores(PixelsOf<PixelFloat32>(*exact), floats);
+    } else {
+      HalveOnAllCores(PixelsOf<P>(source), floats);
+    }
     const auto round = [](float value) { return Saturate<ValueOf<P>>(value + 0.5f); };
     ParallelMapPixels(WritablePixelsOf<P>(half), round, floats);
     exact = std::move(next);
@@ -110,8 +113,11 @@ void DoubleInPlace(GRImage_struct* image) {
 
 void PreprocessLearnImage(int filterMode, const GRImage_struct* source,
                           GRImage_struct* destination) {
-  FindsEdges(filterMode) ? FindEdges(filterMode, source, /*border=*/1, destination)
-                         : CopyWithDepth(source, destination);
+  if (FindsEdges(filterMode)) {
+    FindEdges(filterMode, source, /*border=*/1, destination);
+  } else {
+    CopyWithDepth(source, destination);
+  }
 }
 
 void SetNonLinearPyramidSettings(const NonLinearPyramidSettings& settings) {
@@ -155,12 +161,13 @@ void ImagePyramid::AddLevels(const ImageInfo* reference, int top, int filterMode
                             diffuses ? kDiffusionBorder : 0);
     levels_.push_back(half);
     if (!HasPixels(half)) continue;
-    if (level > cap)
+    if (level > cap) {
       HalveByBinomial(source, half);
-    else if (diffuses)
+    } else if (diffuses) {
       HalveByDiffusion(source, half);
-    else
+    } else {
       HalveByGaussian(source, half, exact);
+    }
   }
 }
 
@@ -168,8 +175,11 @@ void ExpandPyramidLevel(const GRImage_struct* image, GRImage_struct* destination
   ThrowUnless(IsInteger(image->type), kTypeNotSupported);
   ThrowIfError(CopyImagePixels(image, destination));
   for (int step = 0; step < level; ++step) {
-    image->type == OVRA_IMAGE_U8 ? DoubleInPlace<PixelU8>(destination)
-                                 : DoubleInPlace<PixelFloat32>(destination);
+    if (image->type == OVRA_IMAGE_U8) {
+      DoubleInPlace<PixelU8>(destination);
+    } else {
+      DoubleInPlace<PixelFloat32>(destination);
+    }
   }
 }
 

@@ -12,7 +12,7 @@ namespace PatternMatching {
 namespace {
 
 constexpr double kImageNorm = 256;
-constexpr float kDerivativeScale = 0x1p-11f;
+constexpr float kDerivativeScale = 0x1p-11f;  // over 8, and from that norm to the norm 1
 
 // Returns the factor that was applied.
 double Normalise(Plane<float> pixels) {

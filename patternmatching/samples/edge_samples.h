@@ -6,6 +6,11 @@
 
 namespace PatternMatching {
 
+// Counts the inner pixels of a U8 image whose larger 3 x 3 Prewitt response, over 3, reaches the
+// threshold; one below 1 is an eighth of the value range. `map` is empty or has the image's size:
+// its inner pixels get that strength, or 0 where it is too small.
+int ComputeEdgeStrengthMap(const GRImage_struct* image, int threshold, Plane<uint32_t> map = {});
+
 class EdgeSamples {
  public:
   // The U8 image outlives it.

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "frame/parallel.h"
-#include "patternmatching/levels/pair_products.h"
+#include "patternmatching/candidates/pair_products.h"
 #include "platform/kernels/numbers.h"
 
 namespace PatternMatching {
@@ -146,7 +146,7 @@ void FitRows(int count, const StripPairs* pairs, std::span<const PairedRow> rows
 
 // Marks the positions that have the contrast and may score above `cut`; false if there are none.
 KERNEL bool MarkPromising(const Strip& strip, int leastContrast, double cut, int32_t* marks) {
-  constexpr float kSlack = 0.999f;
+  constexpr float kSlack = 0.999f;  // for the rounding of floats; scores decide in the end
   const float bound = cut < 0 ? kBottom<float> : float(cut * cut) * kSlack;
   int32_t any = 0;
   LANES_ROLLED for (int x = 0; x < kStrip; ++x) {

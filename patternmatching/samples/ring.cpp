@@ -14,9 +14,12 @@ namespace {
 using RingGreys = std::array<uint16_t, kRingSize>;
 using RingValues = std::array<int16_t, kRingSize>;
 
+// A ring's score is its variation times this weight, plus its stability. Learnt rings depend on it
+// and on the next three numbers.
+constexpr int64_t kVariationWeight = 1 << 18;
 constexpr int32_t kHighestStability = (1 << 28) - 1;
-constexpr int64_t kUnstableScore = -(1 << 28), kVariationWeight = 1 << 18;
-constexpr int kLargestSmoothedRadius = 20;
+constexpr int64_t kUnstableScore = -(1 << 28);
+constexpr int kLargestSmoothedRadius = 20;  // larger rings vary by their plain grey values
 constexpr int kStrip = 64;  // rings side by side whose variations are found together
 
 RingGreys GreysAt(GreyPlane pixels, const RingPoints& points, Point_struct shift) {

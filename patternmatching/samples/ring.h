@@ -5,7 +5,7 @@
 #include <array>
 #include <optional>
 
-#include "patternmatching/levels/sample_kernels.h"
+#include "patternmatching/samples/sample_kernels.h"
 #include "patternmatching/samples/samples.h"
 
 namespace PatternMatching {

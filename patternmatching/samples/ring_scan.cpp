@@ -69,7 +69,7 @@ Candidates RingSearch::SearchNeighbourhoods(const Candidates& candidates) const 
     _Pragma("GCC unroll 12") for (int i = 0; i < kRingSize; ++i) greys[i] = centre[offsets[i]];
     if (int(RangeOfU16(greys)) < leastContrast) return;
     std::array<int16_t, kRingSize> centred;
-    const uint32_t squares = CentreSamples(greys, centred);
+    const uint32_t squares = SubtractMean(greys, centred);
     const auto [shift, dot] = BestRingShift(twice, centred, shifts);
     const double score = RingScore(ring, dot, squares);
     if (score > best.score) best = {float(x), float(y), score, double(shift * kDegreesPerShift)};

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "ovra/match_records.h"
-#include "patternmatching/levels/sample_kernels.h"
+#include "patternmatching/samples/sample_kernels.h"
 #include "platform/kernels/kernel.h"
 #include "platform/services/runtime/status.h"
 
@@ -35,6 +35,10 @@ constexpr bool IsLearnMode(uint32_t mode) { return Learns(mode, kShiftBit | kRot
 constexpr bool IsMatchMode(uint32_t mode) { return !(mode & kShiftBit) != !(mode & kRotationBit); }
 inline void ValidateMatchMode(uint32_t mode) { ThrowUnless(IsMatchMode(mode), kBadMatchMode); }
 
+inline void CheckMinimumTemplateSize(int width, int height) {
+  ThrowUnless(width >= 8 && height >= 8, kTemplateTooSmall);
+}
+
 inline bool IsUnturned(RotationAngleRange range) {
   return std::abs(range.lower) < FLT_EPSILON && std::abs(range.upper) < FLT_EPSILON;
 }
@@ -57,7 +61,7 @@ inline int32_t FixedPointFactor(uint32_t squares, Generation generation) {
 // Centres the grey values and multiplies them by that factor. Returns the result's sum of squares.
 inline int32_t NormalizeSamplesQ14(std::span<const uint16_t> greys, std::span<int16_t> values,
                                    Generation generation) {
-  const uint32_t squares = CentreSamples(greys, values);
+  const uint32_t squares = SubtractMean(greys, values);
   const uint32_t factor = FixedPointFactor(squares, generation);
   for (int16_t& value : values.first(greys.size())) value = int16_t(value * factor);
   return int32_t(squares * factor * factor);

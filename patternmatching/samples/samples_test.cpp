@@ -36,6 +36,13 @@ TEST(SamplePoints, FollowTheSequenceAndKeepToUniformAreasOrEdges) {
   for (const Point_struct point : edges) EXPECT_NEAR(point.x, 51.5, 1.5);
 }
 
+TEST(SamplePoints, EdgeStrengthOfAStep) {
+  const TestImage step = GeneratedImage<PixelU8>(5, 3, [](int x, int) { return x > 2 ? 90 : 0; });
+  uint32_t map[3][5] = {};
+  EXPECT_EQ(ComputeEdgeStrengthMap(step, 0, {map[0], 5, 5, 3}), 2);
+  EXPECT_EQ(std::vector(map[1], map[1] + 5), (std::vector<uint32_t>{0, 0, 90, 90, 0}));
+}
+
 int64_t PlainRingScore(const SampleRing& ring, GreyPlane pixels) {
   std::vector<uint16_t> greys = GreyValuesAt(pixels, ring.points);
   const std::vector<uint16_t> raw = greys;
@@ -99,7 +106,7 @@ TEST(GridScanThreads, KeepsWhatScoringEveryPositionKeeps) {
       for (int x = lines.back().first; x <= lines.back().last; x += step) {
         const std::vector<uint16_t> greys = GreyValuesAt(pixels.part(x, y, 20, 20), points);
         std::vector<int16_t> centred(count);
-        const uint32_t squares = CentreSamples(greys, centred);
+        const uint32_t squares = SubtractMean(greys, centred);
         const auto dot = [&](const GridRow& row) {
           return std::inner_product(centred.begin(), centred.end(), row.values.begin(), 0);
         };

@@ -27,8 +27,8 @@ bool UniformSamples::IsFull(int greyClass) const {
 int UniformSamples::Draw(int window, int greyClass) {
   const size_t before = points_.size();
   for (int64_t i = 0; i < std::ssize(taken_) && !IsFull(greyClass); ++i) {
-    const int x = int(ShiftedRadicalInverse<2>(i) * float(pixels_.width - 2 * window)) + window;
-    const int y = int(ShiftedRadicalInverse<3>(i) * float(pixels_.height - 2 * window)) + window;
+    const int x = int(ShiftedHalton<2>(i) * float(pixels_.width - 2 * window)) + window;
+    const int y = int(ShiftedHalton<3>(i) * float(pixels_.height - 2 * window)) + window;
     if (!IsInside(pixels_, x, y) || taken()(x, y)) continue;
     const int own = classes_.ClassOf(pixels_(x, y));
     const bool wanted = (greyClass == kBothClasses || own == greyClass) && !IsFull(own);
@@ -38,6 +38,8 @@ int UniformSamples::Draw(int window, int greyClass) {
 }
 
 bool UniformSamples::IsUniformAround(Point_struct point, int reach) const {
+  // The surroundings are uniform if they have the point's class, or in a large template its grey
+  // level. Learnt points depend on both numbers.
   constexpr int kLargeSide = 500, kLargeTolerance = 10;
   const auto [x, y] = point;
   if (!IsInside(pixels_, x - reach, y - reach) || !IsInside(pixels_, x + reach, y + reach))

@@ -111,17 +111,16 @@ HRESULT PatternMatchingExtraInfo::Load(GRImage_struct* image, const uint8_t* blo
   ExchangePatternTemplateDescriptors(exchange, parts, image, storedVersion);
   content_.parts = std::move(parts);
   const uint8_t* rest = block + exchange.Position();
-  if (storedVersion < kWithModel) return *end = rest, S_OK;
-  loadingFor_ = image;
-  return PXExtraInfoBase::Load(image, rest, storedVersion, end);
+  if (storedVersion >= kWithModel) return PXExtraInfoBase::Load(image, rest, storedVersion, end);
+  *end = rest;
+  return S_OK;
 }
 
-void PatternMatchingExtraInfo::ExchangePayload(PropertyExchange& exchange) {
+void PatternMatchingExtraInfo::ExchangePayload(PropertyExchange& exchange,
+                                               const GRImage_struct* image) {
   bool present = content_.model != nullptr;
   exchange(present);
-  if (present)
-    ThrowIfError(ExchangeStoredTemplateModel(exchange, content_.model,
-                                             exchange.IsLoading() ? loadingFor_ : nullptr));
+  if (present) ThrowIfError(ExchangeStoredTemplateModel(exchange, content_.model, image));
 }
 
 HRESULT PatternMatchingExtraInfo::GetInfoTypes(uint32_t* mask) {

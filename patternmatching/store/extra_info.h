@@ -49,10 +49,9 @@ class PatternMatchingExtraInfo : public Lumeno::PXExtraInfoBase {
   HRESULT DisposeParts(uint32_t mask) override;
 
  private:
-  void ExchangePayload(PropertyExchange& exchange) override;
+  void ExchangePayload(PropertyExchange& exchange, const GRImage_struct* image) override;
 
   TemplateContent content_;
-  const GRImage_struct* loadingFor_ = nullptr;
 };
 
 }  // namespace PatternMatching

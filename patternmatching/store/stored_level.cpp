@@ -55,7 +55,11 @@ void ExchangeFeatureSet(PropertyExchange& exchange, TemplateLevel& level) {
   int32_t rows = level.height;
   exchange(omitted, present, rows);
   RequireSound(!omitted && present && rows == level.height);
-  exchange.IsLoading() ? LoadRows(exchange, level) : SaveRows(exchange, level);
+  if (exchange.IsLoading()) {
+    LoadRows(exchange, level);
+  } else {
+    SaveRows(exchange, level);
+  }
   Point_struct centre{level.width / 2, level.height / 2};
   uint32_t points = level.sampleCount;
   exchange(centre, points);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "frame/objects/property_exchange.h"
-#include "patternmatching/levels/template_level.h"
+#include "patternmatching/pyramidal/template/template_level.h"
 
 namespace PatternMatching {
 

@@ -1,7 +1,27 @@
+// The stored form of a pair. Its parts follow each other without gaps; a flag is a byte that tells
+// whether the next part is there:
+//
+//   flag, grey-value template
+//   flag, gradient template
+//   match offset, angle offset, value range
+//   companion image                 since the content version of ovraLearnPattern5
+//
+// and of one template:
+//
+//   format, size and kinds          48 bytes
+//   mask image, flag                an empty image stands for none
+//   points that count               grey values alone
+//   flag, levels for shifts         their number, the levels, the sample set
+//   flag, levels for rotations      their number, the entries of each, what follows from these, the
+//                                   sample set
+//   learn options
+//   maximum and start level
+//   initial level, sample counts    since the format 13.1
+//   filter mode, edge percentage    since ovraLearnPattern6; the second for gradients alone
 #include "patternmatching/store/stored_pair.h"
 
-#include "patternmatching/levels/level_points.h"
 #include "patternmatching/levels/pyramid.h"
+#include "patternmatching/pyramidal/template/level_points.h"
 #include "patternmatching/store/stored_level.h"
 #include "patternmatching/store/stored_sample_set.h"
 #include "patternmatching/store/template_parts.h"
@@ -71,7 +91,8 @@ class TemplatePass {
                    std::max(learnt_.width, learnt_.height) <= INT16_MAX);
       learnt_.pixelType = image_->type;
     }
-    return format[3] > 13 || (format[3] == 13 && format[1] > 0);
+    constexpr std::pair kWithInitialLevel{13, 1};
+    return std::pair<int, int>(format[3], format[1]) >= kWithInitialLevel;
   }
 
   void Mask() {

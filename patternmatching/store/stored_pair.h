@@ -1,7 +1,7 @@
 #pragma once
 
 #include "frame/objects/property_exchange.h"
-#include "patternmatching/levels/learnt_template.h"
+#include "patternmatching/pyramidal/template/learnt_template.h"
 
 namespace PatternMatching {
 

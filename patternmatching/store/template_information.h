@@ -3,7 +3,7 @@
 #pragma once
 
 #include "ovra/pattern_learning.h"
-#include "patternmatching/levels/learnt_template.h"
+#include "patternmatching/pyramidal/template/learnt_template.h"
 
 namespace PatternMatching {
 

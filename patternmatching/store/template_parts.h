@@ -5,7 +5,7 @@
 // the image and running matches keep what they have.
 #pragma once
 
-#include "patternmatching/levels/learnt_template.h"
+#include "patternmatching/pyramidal/template/learnt_template.h"
 
 struct SampledPatternTemplate;
 struct PatternTemplate2;
@@ -23,10 +23,10 @@ inline constexpr uint32_t kLearnPattern6Version = 0x180000;
 
 // At most one of the first three parts is there; the pair goes alone or with the learnt record.
 struct PatternMatchingExtraInfoDescriptors {
-  std::shared_ptr<const SampledPatternTemplate> sampledTemplate;
-  std::shared_ptr<const PatternTemplate2> learntRecord;
-  std::shared_ptr<const ColorPatternTemplate> colorTemplate;
-  std::shared_ptr<const LearntTemplatePair> pair;
+  std::shared_ptr<const SampledPatternTemplate> sampledTemplate;  // of samples/first/
+  std::shared_ptr<const PatternTemplate2> learntRecord;           // of samples/second/
+  std::shared_ptr<const ColorPatternTemplate> colorTemplate;      // of colour/
+  std::shared_ptr<const LearntTemplatePair> pair;                 // of pyramidal/
 
   // These belong to the learnt record.
   SharedImage recordMask, recordCompanion;

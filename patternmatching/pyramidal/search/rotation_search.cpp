@@ -1,0 +1,117 @@
+#include "patternmatching/candidates/thinning.h"
+#include "patternmatching/levels/pyramid.h"
+#include "patternmatching/pyramidal/search/angle_search.h"
+#include "patternmatching/pyramidal/search/final_scores.h"
+#include "patternmatching/pyramidal/search/overlaps.h"
+#include "patternmatching/pyramidal/search/refinement.h"
+#include "patternmatching/pyramidal/search/rules.h"
+#include "patternmatching/pyramidal/search/start_level.h"
+
+namespace PatternMatching {
+namespace {
+
+std::vector<int> CoarseDegrees(const Search& search) {
+  const RotationLevels& rotation = *search.learnt.rotation;
+  const auto folded = [](int degree) { return degree < 0 ? degree + 360 : degree; };
+  std::vector<int> degrees =
+      search.context.CoarseDegrees({folded(rotation.range.lower), folded(rotation.range.upper)});
+  std::erase_if(degrees, [&](int degree) { return rotation.entryOfDegree[degree] == 0; });
+  if (!degrees.empty() && degrees.front() == 0) std::erase(degrees, 360);
+  return degrees;
+}
+
+// Whether the template is too small on the start level to tell whole degrees apart. The next level
+// then does that, with a wider reach.
+bool DefersAngles(const Search& search) {
+  constexpr int kSmallSide = 8;
+  if (search.startLevel >= search.learnt.maximumLevel) return true;
+  int side = std::min(search.learnt.width, search.learnt.height);
+  for (int level = 0; level < search.startLevel; ++level) side = side / 2 + side / 2 % 2;
+  return search.context.coarseAngleStep / 2 >= 2 && side <= kSmallSide;
+}
+
+// The best coarse angles at the peaks of the best scores.
+Candidates SearchStartLevel(const SearchLevel& level, size_t capacity) {
+  constexpr int kLargerNeighbours = 2;
+  const Search& search = level.search;
+  float threshold = float(search.minimumScore * 0.5 / 1000);
+  if (search.usesGradients() && search.context.tolerateOutliers) threshold = 70 * threshold / 100;
+
+  StartLevelScores scores =
+      ScanStartLevel(level, {level, CoarseDegrees(search)}, threshold, 2 * capacity);
+  std::erase_if(scores.poses, [&](const Candidate& pose) {
+    return !IsPeak(scores.map(), int(pose.x), int(pose.y), kLargerNeighbours);
+  });
+  scores.poses.resize(std::min(scores.poses.size(), capacity));
+  return std::move(scores.poses);
+}
+
+// What a search carries from level to level.
+struct Plan {
+  size_t capacity;  // the most candidates of the start level
+  int64_t wanted;   // the number of matches for which candidates are kept
+};
+
+void Descend(Candidates& candidates, const SearchLevel& level, const Plan& plan, bool seeksAngles) {
+  const Search& search = level.search;
+  const int highest = search.usesGradients() ? search.learnt.maximumLevel : search.startLevel;
+  KeepCarried(candidates, seeksAngles ? CarryRule::kCoarse : CarryRule::kTurned,
+              highest - level.index, plan.wanted, search.minimumScore, search.context,
+              plan.capacity);
+  for (Candidate& candidate : candidates) candidate.x *= 2, candidate.y *= 2;
+  SearchAroundCandidates(candidates, level,
+                         seeksAngles ? Reach{2, search.context.angleStep() / 2, false}
+                                     : Reach{1, 1, search.LooksAhead(level.index)});
+  RemoveDuplicateAngleMatches(candidates);
+}
+
+void Finish(Candidates& candidates, const SearchLevel& level, int64_t wanted) {
+  const MatchContext4& context = level.search.context;
+  const LearntTemplate& learnt = level.search.learnt;
+  const float closeness = float(std::min(learnt.width, learnt.height)) / 14;
+  RemoveCloseMatches(candidates, closeness * (1 - context.overlapPercentage / 100));
+  RemoveOverlappingMatches(candidates, context, learnt.width, learnt.height);
+  const std::vector<TemplateLevel>& turned = learnt.rotation->levels[0];
+  for (Candidate& candidate : candidates)
+    MoveToCentre(candidate, turned[learnt.rotation->entryOfDegree[int(candidate.angle)]]);
+  RefineRotatedCandidates(candidates, level.image, learnt, context, wanted + kSpareMatches);
+  FinishMatches(candidates, level, turned[0]);
+}
+
+}  // namespace
+
+Candidates MatchRotated(const Search& search) {
+  constexpr int kDefaultCandidates = 300;
+  const LearntTemplate& learnt = search.learnt;
+  const MatchContext4& context = search.context;
+  const int start = search.startLevel;
+  ThrowUnless(learnt.rotation.has_value(), kRotationNotLearned);
+  ThrowUnless(start >= learnt.initialLevel, kBadPyramidLevel);
+  const ImagePyramid pyramid(search.image, search.templateImage, start, learnt.info.filterMode);
+
+  // With a derived number of candidates, they are also kept in clusters, a few for each place.
+  const bool clustered = context.candidateCount < 0, defersAngles = DefersAngles(search);
+  const int count =
+      clustered ? LimitRequestedMatches(search.requested, context, search.image, learnt, start)
+                : context.candidateCount;
+  Plan plan{size_t(count > 0 ? std::min(count, kMostCandidates) : kDefaultCandidates),
+            search.requested};
+  if (clustered)
+    plan.wanted = std::max<int64_t>(plan.wanted + context.clusters(learnt.kind).extra, 1);
+
+  const SearchLevel coarsest(search, pyramid[start], start);
+  Candidates candidates = SearchStartLevel(coarsest, plan.capacity);
+  if (!defersAngles) {
+    KeepCarried(candidates, CarryRule::kCoarse, learnt.maximumLevel - start, plan.wanted,
+                search.minimumScore, context);
+    SearchAroundCandidates(candidates, coarsest, {0, context.angleStep() / 2, false});
+  }
+  if (clustered && start > 0)
+    KeepBestClusters(candidates, search.requested, context, learnt, start);
+  for (int level = start - 1; level >= 0; --level)
+    Descend(candidates, {search, pyramid[level], level}, plan, defersAngles && level == start - 1);
+  Finish(candidates, {search, pyramid[0], 0}, plan.wanted);
+  return candidates;
+}
+
+}  // namespace PatternMatching
