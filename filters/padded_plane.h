@@ -1,14 +1,15 @@
 // Work space for algorithms that walk from pixel to pixel.
 #pragma once
 
+#include <algorithm>
 #include <array>
 
 #include "platform/kernels/kernel.h"
 #include "platform/services/images/pixel_buffer.h"
-#include "platform/services/runtime/status.h"
+#include "platform/services/runtime/large_lists.h"
 
-// Cells of 0 amid a margin of more. A place is the index of a cell, the margin included; it is the
-// same in all planes of one size and margin.
+// Cells that start with any value, amid a margin of 0. A place is the index of a cell, the margin
+// included; it is the same in all planes of one size and margin.
 template <class T>
 class PaddedPlane {
  public:
@@ -18,8 +19,9 @@ class PaddedPlane {
       : width_(width), height_(height), margin_(margin), step_(Place(width) + 2 * margin) {
     const uint64_t count = uint64_t{step_} * (uint64_t(height) + 2 * margin);
     ThrowUnless(count <= UINT32_MAX, kCountTooLarge);
-    buffer_ = PixelBuffer(count * sizeof(T));
-    cells_ = reinterpret_cast<T*>(buffer_.data());
+    block_ = NewLargeArray<std::byte>(count * sizeof(T) + kRowAlignment);
+    cells_ = reinterpret_cast<T*>(block_.get() + (-uintptr_t(block_.get()) & (kRowAlignment - 1)));
+    ClearMargin();
   }
 
   Place PlaceOf(int x, int y) const { return (y + margin_) * step_ + (x + margin_); }
@@ -42,8 +44,17 @@ class PaddedPlane {
   }
 
  private:
+  void ClearMargin() {
+    for (int y = -margin_; y < height_ + margin_; ++y) {
+      T* const row = cells_ + PlaceOf(-margin_, y);
+      const bool isInside = y >= 0 && y < height_;
+      std::fill_n(row, isInside ? margin_ : step_, T{});
+      std::fill_n(row + step_ - margin_, margin_, T{});
+    }
+  }
+
   int width_, height_, margin_;
   Place step_;
-  PixelBuffer buffer_;
-  T* cells_;
+  LargeArray<std::byte> block_;
+  T* cells_;  // on a cache line
 };

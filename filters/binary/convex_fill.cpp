@@ -1,115 +1,179 @@
 #include "filters/binary/convex_fill.h"
 
+#include <map>
 #include <mutex>
+#include <numeric>
 
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
+#include "frame/regions/pixel_run.h"
 #include "geometry/convex_hull.h"
 #include "platform/kernels/runs.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/raster.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace {
 
-struct RowExtremes {
-  int y, left, right;  // both lie inside
-};
-
-// Of an image, by label, in any order.
-template <class T>
-std::vector<std::vector<RowExtremes>> FindRowExtremes(Plane<const T> labels) {
-  std::vector<std::vector<RowExtremes>> all;
-  std::mutex mutex;
-  constexpr size_t kCostOfPixel = 4;
-  ParallelRows(labels.height, labels.width * kCostOfPixel, [&](int firstRow, int endRow) {
-    std::vector<std::vector<RowExtremes>> found;
+// Those of some rows, label by label.
+class RunsByLabel {
+ public:
+  template <class T>
+  RunsByLabel(Plane<const T> labels, int firstRow, int endRow) {
+    LargeVector<std::pair<size_t, PixelRun>> found;
+    size_t highest = 0;
     for (int y = firstRow; y < endRow; ++y) {
       for (int x = 0, end; x < labels.width; x = end) {
         const T label = labels(x, y);
         end = EndOfRun(labels.line(y), x, label);
         if (label <= 0) continue;
-        if (found.size() <= size_t(label)) found.resize(label + 1);
-        std::vector<RowExtremes>& rows = found[label];
-        if (rows.empty() || rows.back().y != y) rows.push_back({y, x, x});
-        rows.back().right = end - 1;
+        found.push_back({size_t(label), {x, end, y}});
+        highest = std::max<size_t>(highest, label);
       }
     }
-    const std::lock_guard lock(mutex);
-    if (all.size() < found.size()) all.resize(found.size());
-    for (size_t label = 0; label < found.size(); ++label)
-      all[label].insert(all[label].end(), found[label].begin(), found[label].end());
-  });
-  return all;
-}
-
-// Of the pixels that still hold the label: in place, lower labels may have taken some.
-template <class T>
-std::vector<PointDouble> HullOf(Plane<const T> labels, T label, std::span<const RowExtremes> rows) {
-  std::vector<PointDouble> points;
-  for (auto [y, left, right] : rows) {
-    while (left <= right && labels(left, y) != label) ++left;
-    while (left <= right && labels(right, y) != label) --right;
-    if (left <= right) points.push_back({double(left), double(y)});
-    if (left < right) points.push_back({double(right), double(y)});
+    starts_.resize(highest + 3);
+    for (const auto& [label, run] : found) ++starts_[label + 2];
+    std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+    runs_.resize(found.size());
+    for (const auto& [label, run] : found) runs_[starts_[label + 1]++] = run;
+    starts_.pop_back();  // filling has moved each start on to that of the next label
   }
-  return ConvexHull(std::move(points));
-}
 
-// From the first to the last pixel of the outline in each row.
-PolygonRows RowsOfPolygon(std::span<const PointDouble> corners) {
-  if (corners.empty()) return {};
-  const auto [highest, lowest] = std::ranges::minmax(corners, {}, &PointDouble::y);
-  PolygonRows rows{int(highest.y), {}};
-  rows.spans.resize(int(lowest.y) - rows.firstRow + 1, {INT32_MAX, 0});
-  for (size_t i = 0; i < corners.size(); ++i) {
-    RasterLine side{NearestPixel(corners[i]), NearestPixel(corners[(i + 1) % corners.size()])};
-    if (side.start.x < side.end.x) std::swap(side.start, side.end);  // ties go to the left end
-    for (uint64_t k = 0; k < side.size(); ++k) {
-      const auto [x, y] = side[k];
-      RowSpan& span = rows.spans[y - rows.firstRow];
-      span = {std::min(span.first, x), std::max(span.end, x + 1)};
+  size_t runCount() const { return runs_.size(); }
+  size_t labelCount() const { return starts_.size() - 1; }
+  PixelRuns operator[](size_t label) const {
+    if (label >= labelCount()) return {};
+    return {runs_.data() + starts_[label], runs_.data() + starts_[label + 1]};
+  }
+
+ private:
+  std::vector<uint32_t> starts_;
+  LargeVector<PixelRun> runs_;
+};
+
+template <class T>
+class HullFiller {
+ public:
+  explicit HullFiller(Plane<const T> labels) : labels_(labels) {
+    FindRuns();
+    size_t runCount = 0;
+    for (const auto& [firstRow, runs] : bands_) {
+      hulls_.resize(std::max(hulls_.size(), runs.labelCount()));
+      runCount += runs.runCount();
+    }
+    constexpr size_t kCostOfRun = 256;
+    const int count = int(hulls_.size());
+    ParallelRows(count, runCount * kCostOfRun / std::max(count, 1), [&](int begin, int end) {
+      Sides sides;
+      for (int label = begin; label < end; ++label) FindHull(label, sides);
+    });
+  }
+
+  // From the lowest label up.
+  void FillApart(Plane<T> out) const {
+    ParallelRows(out.height, out.width * sizeof(T), [&](int begin, int end) {
+      for (size_t label = 1; label < hulls_.size(); ++label) Fill(label, out, begin, end);
+    });
+  }
+
+  // `out` holds the labels themselves. A hull counts as found only if the lower ones have left its
+  // row ends alone.
+  void FillInPlace(Plane<T> out) {
+    Sides sides;
+    for (size_t label = 1; label < hulls_.size(); ++label) {
+      if (HasLostRowEnds(label)) FindHull(label, sides);
+      Fill(label, out, 0, out.height);
     }
   }
-  return rows;
-}
 
-// From the lowest label up. Both may be the same image.
-template <class T>
-void FillHulls(Plane<const T> labels, Plane<T> out) {
-  const auto extremes = FindRowExtremes(labels);
-  std::vector<PolygonRows> hulls(extremes.size());
-  const auto find = [&](size_t label) {
-    hulls[label] = RowsOfPolygon(HullOf(labels, T(label), extremes[label]));
+ private:
+  // The corners of a hull from the top down. Both sides have those of the top and bottom rows.
+  struct Sides {
+    std::vector<Point_struct> left, right;
   };
-  size_t rows = 0;
-  for (const auto& found : extremes) rows += found.size();
-  constexpr size_t kCostOfRow = 512;
-  ParallelRows(int(hulls.size()), rows * kCostOfRow / std::max<size_t>(hulls.size(), 1),
-               [&](int begin, int end) {
-                 for (int label = begin; label < end; ++label) find(label);
-               });
 
-  const auto fill = [&](size_t label, int begin, int end) {
-    const auto& [top, spans] = hulls[label];
-    for (int y = std::max(begin, top); y < std::min(end, top + int(spans.size())); ++y) {
+  void FindRuns() {
+    std::mutex mutex;
+    constexpr size_t kCostOfPixel = 4;
+    ParallelRows(labels_.height, labels_.width * kCostOfPixel, [&](int begin, int end) {
+      RunsByLabel runs(labels_, begin, end);
+      const std::lock_guard lock(mutex);
+      bands_.emplace(begin, std::move(runs));
+    });
+  }
+
+  // Calls visit(y, first, last) with the outermost pixels of a label in each row, from the top
+  // down.
+  template <class Visit>
+  void ForRowsOf(size_t label, const Visit& visit) const {
+    for (const auto& [firstRow, band] : bands_) {
+      const PixelRuns runs = band[label];
+      for (size_t i = 0; i < runs.size(); ++i) {
+        const auto [first, end, y] = runs[i];
+        while (i + 1 < runs.size() && runs[i + 1].y == y) ++i;
+        visit(y, first, runs[i].end - 1);
+      }
+    }
+  }
+
+  bool HasLostRowEnds(size_t label) const {
+    bool lost = false;
+    ForRowsOf(label, [&](int y, int first, int last) {
+      lost |= labels_(first, y) != T(label) || labels_(last, y) != T(label);
+    });
+    return lost;
+  }
+
+  // Of the pixels that still hold the label: in place, lower labels may have taken some.
+  void FindHull(size_t label, Sides& sides) {
+    auto& [left, right] = sides;
+    left.clear();
+    right.clear();
+    ForRowsOf(label, [&](int y, int first, int last) {
+      while (first <= last && labels_(first, y) != T(label)) ++first;
+      while (first <= last && labels_(last, y) != T(label)) --last;
+      if (first > last) return;
+      ExtendHullChain<Turning::kCounterClockwise>(left, 0, Point_struct{first, y});
+      ExtendHullChain<Turning::kClockwise>(right, 0, Point_struct{last, y});
+    });
+    hulls_[label] = RowsWithin(sides);
+  }
+
+  // From the first to the last pixel of the outline in each row.
+  static PolygonRows RowsWithin(const Sides& sides) {
+    const auto& [left, right] = sides;
+    if (left.empty()) return {};
+    PolygonRows rows{left.front().y, {}};
+    rows.spans.resize(left.back().y - rows.firstRow + 1, {INT32_MAX, 0});
+    const auto draw = [&](Point_struct from, Point_struct to) {
+      if (from.x < to.x) std::swap(from, to);  // ties go to the left end
+      const RasterLine line{from, to};
+      for (uint64_t k = 0; k < line.size(); ++k) {
+        const auto [x, y] = line[k];
+        RowSpan& span = rows.spans[y - rows.firstRow];
+        span = {std::min(span.first, x), std::max(span.end, x + 1)};
+      }
+    };
+    for (const auto* side : {&left, &right}) {
+      for (size_t i = 1; i < side->size(); ++i) draw((*side)[i - 1], (*side)[i]);
+    }
+    draw(left.front(), right.front());
+    draw(left.back(), right.back());
+    return rows;
+  }
+
+  void Fill(size_t label, Plane<T> out, int firstRow, int endRow) const {
+    const auto& [top, spans] = hulls_[label];
+    for (int y = std::max(firstRow, top); y < std::min(endRow, top + int(spans.size())); ++y) {
       const RowSpan span = spans[y - top];
       std::fill_n(&out(span.first, y), span.end - span.first, T(label));
     }
-  };
-  if (labels.first != out.first) {
-    return ParallelRows(out.height, out.width * sizeof(T), [&](int begin, int end) {
-      for (size_t label = 1; label < hulls.size(); ++label) fill(label, begin, end);
-    });
   }
-  // In place, a hull counts as found only if the lower ones have left its row ends alone.
-  for (size_t label = 1; label < hulls.size(); ++label) {
-    const auto isCovered = [&](const RowExtremes& row) {
-      return labels(row.left, row.y) != T(label) || labels(row.right, row.y) != T(label);
-    };
-    if (std::ranges::any_of(extremes[label], isCovered)) find(label);
-    fill(label, 0, out.height);
-  }
-}
+
+  Plane<const T> labels_;
+  std::map<int, RunsByLabel> bands_;  // by their first rows
+  std::vector<PolygonRows> hulls_;    // by label
+};
 
 }  // namespace
 
@@ -122,7 +186,9 @@ Status ConvexImpl(const GRImage_struct* source, GRImage_struct* destination) {
         const bool inPlace = source == destination;
         PrepareDestination(source, target);
         ThrowIfError(inPlace ? CopyImagePixels(source, target) : ClearImage(target));
-        FillHulls(PixelsOf<P>(inPlace ? target : source), WritablePixelsOf<P>(target));
+        HullFiller hulls(PixelsOf<P>(inPlace ? target : source));
+        const auto pixels = WritablePixelsOf<P>(target);
+        inPlace ? hulls.FillInPlace(pixels) : hulls.FillApart(pixels);
       });
     });
   });

@@ -1,70 +1,279 @@
-// Fronts that spread from pixel to pixel, in bands of rows that advance side by side. Meanwhile a
-// band writes to its own rows alone. The pixels of its first and last row reach into its
-// neighbours, so they wait until all bands have done the others.
+// Fronts that spread from pixel to pixel, step by step, on all cores. The pixels that are due in a
+// step change at once, by what their neighbourhoods were before it. Their neighbours may then be
+// due in one of the next steps.
+//
+// A row can take a step once the rows beside it have taken the one before. So each core takes a
+// band of rows through many steps, and with each step it leaves out one more row at either seam to
+// the next band. The rows around the seams catch up afterwards.
 #pragma once
 
 #include <algorithm>
+#include <climits>
+#include <span>
 #include <vector>
 
 #include "filters/padded_plane.h"
 #include "frame/parallel.h"
+#include "platform/services/runtime/large_lists.h"
 
-// Front is what a band knows of its part of the front.
-template <class Front>
+class PlaceList {
+ public:
+  using Place = uint32_t;
+
+  size_t size() const { return size_; }
+  bool empty() const { return size_ == 0; }
+  const Place* begin() const { return places_.get(); }
+  const Place* end() const { return begin() + size_; }
+  Place operator[](size_t index) const { return places_[index]; }
+
+  void Clear() { size_ = 0; }
+  void Add(Place place) {
+    MakeRoom(1);
+    places_[size_++] = place;
+  }
+
+  // To add some of many places without branches that the processor would guess wrong, write each to
+  // the end, and move that on only for those that count.
+  Place* EndWithRoomFor(size_t more) {
+    MakeRoom(more);
+    return places_.get() + size_;
+  }
+  void SetEnd(const Place* end) { size_ = end - begin(); }
+
+  template <class Predicate>
+  void KeepIf(const Predicate& stays) {
+    Place* kept = places_.get();
+    for (const Place place : *this) {
+      *kept = place;
+      kept += bool(stays(place));
+    }
+    SetEnd(kept);
+  }
+
+ private:
+  void MakeRoom(size_t more) {
+    if (capacity_ - size_ < more) [[unlikely]] {
+      capacity_ = 2 * (size_ + more);
+      auto larger = NewLargeArray<Place>(capacity_);
+      std::copy_n(begin(), size_, larger.get());
+      places_ = std::move(larger);
+    }
+  }
+
+  LargeArray<Place> places_;
+  size_t size_ = 0, capacity_ = 0;
+};
+
+// What a front does is up to a rule:
+//   Start(begin, end, part): makes pixels of these rows due in step 0 or later.
+//   Decide(step, part, ahead): looks at part.places, which are due, before any of them changes. It
+//     may drop some. The places in `ahead`, beside them, have taken this step already.
+//   Change(part, i): changes part.places[i]. False if that has happened before.
+//   Spread<first, last>(step, place, part): tells the neighbours in these rows, from -1 for the row
+//     above to 1 for the one below, and makes them due.
+// Scratch is what it keeps for each part. A pixel may be due up to kStepsAhead steps later.
+template <class Scratch, int kStepsAhead>
 class RowBands {
  public:
-  struct Band : Front {
-    int begin = 0, end = 0;  // rows
+  using Place = PlaceList::Place;
 
-    // Whether no neighbour of the pixel lies in another band.
-    bool Encloses(uint32_t place) const { return place - firstInner < innerPlaces; }
+  // What one core advances at a time. Its lists change all the time, so parts share no cache line.
+  struct alignas(64) Part : Scratch {
+    PlaceList& DueIn(int step) { return due[step % kStepsAhead]; }
+    bool IsIdle() const {
+      return std::ranges::all_of(due, [](const auto& list) { return list.empty(); });
+    }
 
-   private:
-    friend RowBands;
-    uint32_t firstInner = 0, innerPlaces = 0;
+    PlaceList places, due[kStepsAhead];
   };
 
   // For places in planes of this size and margin.
   template <class T>
-  explicit RowBands(const PaddedPlane<T>& plane) {
-    constexpr int kLeastRows = 16;
-    // A front in an image of less than a million pixels is too short to be shared out.
-    const auto [first, step, width, rows] = plane.plane();
-    const int cores = IsWorthSpreading(rows, width) ? int(GetNumCores()) : 1;
-    const int wanted = cores > 1 ? kBandsPerCore * cores : 1;
-    rowsOfBand_ = std::max((rows - 1) / wanted + 1, kLeastRows);
-    bands_.resize((rows - 1) / rowsOfBand_ + 1);
-    int next = 0;
-    for (Band& band : bands_) {
-      band.begin = next;
-      band.end = next = std::min(next + rowsOfBand_, rows);
-      // Beyond the first and the last row of all lies the margin, which belongs to nobody else.
-      const int firstInner = band.begin > 0 ? band.begin + 1 : 0;
-      const int endInner = band.end < rows ? band.end - 1 : rows;
-      if (endInner <= firstInner) continue;
-      band.firstInner = plane.PlaceOf(0, firstInner);
-      band.innerPlaces = plane.PlaceOf(0, endInner) - band.firstInner;
+  explicit RowBands(const PaddedPlane<T>& plane)
+      : rows_(plane.plane().height), line_(plane.Move(0, 1)), firstPlace_(plane.PlaceOf(0, 0)) {
+    constexpr size_t kCostOfPixel = 8;
+    const int cores = int(GetNumCores());
+    if (cores > 1 && IsWorthSpreading(rows_, plane.plane().width * kCostOfPixel)) {
+      // Two bands for each core even out what there is to do, but steps through few rows cost more.
+      constexpr int kLeastRows = 32, kRowsWorthTwo = 200;
+      const int wanted = rows_ >= kRowsWorthTwo * cores ? 2 * cores : cores;
+      bands_.resize(std::clamp(rows_ / kLeastRows, 1, wanted));
+    }
+    seams_.resize(bands_.size() - 1);
+  }
+
+  // Takes steps until nothing is due, or as many as are given.
+  template <class Rule>
+  void Run(const Rule& rule, int steps = INT_MAX) {
+    for (Part& seam : seams_) Clear(seam);
+    ForEach(bands_, /*spreads=*/true, [&](size_t i) {
+      Clear(bands_[i]);
+      rule.Start(FirstRow(i), FirstRow(i + 1), bands_[i]);
+    });
+    // After more steps, what two seams work on would meet.
+    const int together = seams_.empty() ? steps : rows_ / int(bands_.size()) / 2 - 1;
+    constexpr size_t kCostOfPlace = 256 / kStepsAhead;  // in each step
+    for (int step = 0, end; step < steps; step = end) {
+      const size_t due = CountDue();
+      if (due == 0) break;
+      end = step + std::min(together, steps - step);
+      const bool spreads = IsWorthSpreading(end - step, due * kCostOfPlace);
+      ForEach(bands_, spreads, [&](size_t i) { AdvanceBand(rule, i, step, end); });
+      ForEach(seams_, spreads, [&](size_t i) { AdvanceSeam(rule, i, step, end); });
     }
   }
 
-  auto begin() { return bands_.begin(); }
-  auto end() { return bands_.end(); }
-  Band& WithRow(int y) { return bands_[y / rowsOfBand_]; }
+ private:
+  // Places in the order of their steps.
+  class Schedule {
+   public:
+    void Clear() { entries_.clear(), next_ = 0; }
+    bool IsDone() const { return next_ == entries_.size(); }
+    void Add(int step, Place place) { entries_.push_back({step, place}); }
+    void MoveTo(PlaceList& places, int step) {
+      for (; next_ < entries_.size() && entries_[next_].step == step; ++next_)
+        places.Add(entries_[next_].place);
+    }
 
-  // Calls advance(band) for each, on all cores where so much work repays it: `bytes` is that of
-  // ParallelRows for all bands together.
-  template <class Body>
-  void Advance(size_t bytes, const Body& advance) {
-    const auto part = [&](size_t begin, size_t end) {
-      for (size_t i = begin; i < end; ++i) advance(bands_[i]);
+   private:
+    struct Entry {
+      int step;
+      Place place;
     };
-    if (!IsWorthSpreading(int(bands_.size()), bytes / bands_.size())) return part(0, bands_.size());
-    ThrowIfError(ParallelFor(bands_.size(), WorkClass::kGeneral, part, kBandsPerCore));
+    LargeVector<Entry> entries_;
+    size_t next_ = 0;
+  };
+
+  // What a band leaves to a seam: places that were due in the rows that it has left out, and those
+  // of the row beside them, which have changed but not told these rows.
+  struct Rest {
+    Schedule leftOut, ahead;
+    bool IsDone() const { return leftOut.IsDone() && ahead.IsDone(); }
+  };
+  struct Band : Part {
+    Rest above, below;
+  };
+  struct Seam : Part {
+    PlaceList ahead;
+  };
+
+  struct Rows {
+    Place first, count;
+    bool Contain(Place place) const { return place - first < count; }
+  };
+
+  size_t FirstRow(size_t band) const { return rows_ * band / bands_.size(); }
+
+  // Those of a band but for `inset` rows at each seam.
+  Rows RowsOf(size_t band, int inset) const {
+    const int begin = int(FirstRow(band)) + (band > 0 ? inset : 0);
+    const int end = int(FirstRow(band + 1)) - (band < seams_.size() ? inset : 0);
+    return {firstPlace_ + begin * line_, (end - begin) * line_};
   }
 
- private:
-  static constexpr int kBandsPerCore = 2;  // as some have more to do than others
+  static void Clear(Part& part) {
+    for (auto& list : part.due) list.Clear();
+  }
 
-  std::vector<Band> bands_;
-  int rowsOfBand_;
+  size_t CountDue() const {
+    size_t count = 0;
+    const auto add = [&](const Part& part) {
+      for (const PlaceList& list : part.due) count += list.size();
+    };
+    std::ranges::for_each(bands_, add);
+    std::ranges::for_each(seams_, add);
+    return count;
+  }
+
+  template <class Items, class Body>
+  static void ForEach(const Items& items, bool spreads, const Body& body) {
+    const auto part = [&](size_t begin, size_t end) {
+      for (size_t i = begin; i < end; ++i) body(i);
+    };
+    if (!spreads || items.size() <= 1) return part(0, items.size());
+    ThrowIfError(ParallelFor(items.size(), WorkClass::kGeneral, part, items.size()));
+  }
+
+  static void EnterStep(int step, Part& part) {
+    part.places.Clear();
+    std::swap(part.places, part.DueIn(step));
+  }
+
+  template <class Rule>
+  void AdvanceBand(const Rule& rule, size_t index, int firstStep, int endStep) {
+    Band& band = bands_[index];
+    if (index > 0) TakeFrom(seams_[index - 1], index);
+    if (index < seams_.size()) TakeFrom(seams_[index], index);
+    for (Rest* const rest : {&band.above, &band.below}) rest->leftOut.Clear(), rest->ahead.Clear();
+
+    for (int step = firstStep; step < endStep && !band.IsIdle(); ++step) {
+      const int leftOut = step - firstStep + 1;
+      const Rows rows = RowsOf(index, leftOut), inner = RowsOf(index, leftOut + 1);
+      EnterStep(step, band);
+      if (!seams_.empty()) {
+        band.places.KeepIf([&](Place place) {
+          const bool stays = rows.Contain(place);
+          if (!stays) (place < rows.first ? band.above : band.below).leftOut.Add(step, place);
+          return stays;
+        });
+      }
+      rule.Decide(step, band, /*ahead=*/{});
+      for (size_t i = 0; i < band.places.size(); ++i) {
+        const Place place = band.places[i];
+        if (!rule.Change(band, i)) continue;
+        if (inner.Contain(place)) {
+          rule.template Spread<-1, 1>(step, place, band);
+        } else if (place < inner.first) {
+          rule.template Spread<0, 1>(step, place, band);
+          band.above.ahead.Add(step, place);
+        } else {
+          rule.template Spread<-1, 0>(step, place, band);
+          band.below.ahead.Add(step, place);
+        }
+      }
+    }
+  }
+
+  // Places of the band's rows that are due after the steps that the seam has taken.
+  void TakeFrom(const Part& seam, size_t index) {
+    const Rows rows = RowsOf(index, 0);
+    for (int i = 0; i < kStepsAhead; ++i) {
+      for (const Place place : seam.due[i]) {
+        if (rows.Contain(place)) bands_[index].due[i].Add(place);
+      }
+    }
+  }
+
+  template <class Rule>
+  void AdvanceSeam(const Rule& rule, size_t index, int firstStep, int endStep) {
+    Seam& seam = seams_[index];
+    Rest &above = bands_[index].below, &below = bands_[index + 1].above;
+    const Place middle = RowsOf(index + 1, 0).first;
+    Clear(seam);
+    for (int step = firstStep; step < endStep; ++step) {
+      if (seam.IsIdle() && above.IsDone() && below.IsDone()) break;
+      EnterStep(step, seam);
+      seam.ahead.Clear();
+      for (Rest* const rest : {&above, &below}) {
+        rest->leftOut.MoveTo(seam.places, step);
+        rest->ahead.MoveTo(seam.ahead, step);
+      }
+      rule.Decide(step, seam, seam.ahead);
+      for (size_t i = 0; i < seam.places.size(); ++i) {
+        if (rule.Change(seam, i)) rule.template Spread<-1, 1>(step, seam.places[i], seam);
+      }
+      for (const Place place : seam.ahead) {
+        if (place < middle) {
+          rule.template Spread<1, 1>(step, place, seam);
+        } else {
+          rule.template Spread<-1, -1>(step, place, seam);
+        }
+      }
+    }
+  }
+
+  int rows_;
+  Place line_, firstPlace_;
+  std::vector<Band> bands_{1};
+  std::vector<Seam> seams_;  // between each band and the next
 };

@@ -35,85 +35,72 @@ class ZoneGrowth {
   Plane<T> labels() const { return labels_.plane(); }
 
   void Run() {
-    FindFirstRing();
-    for (size_t size; (size = EnterNextRing()) > 0;) {
-      // A pixel that waits keeps its old label meanwhile, as the choices beside it need it.
-      bands_.Advance(size * kCostOfPixel, [&](Band& band) {
-        band.chosen.resize(band.ring.size());
-        const std::span<const uint32_t> ring = band.ring;
-        const std::span<T> chosen = band.chosen;
-        for (size_t i = 0; i < ring.size(); ++i) chosen[i] = Choose(ring[i]);
-        for (size_t i = 0; i < ring.size(); ++i) {
-          if (band.Encloses(ring[i])) {
-            labels_[ring[i]] = chosen[i];
-            OpenAround(ring[i], [&](uint32_t) -> Band& { return band; });
-          } else {
-            band.waiting.push_back(i);
-          }
-        }
-      });
-      for (const Band& band : bands_) {
-        for (const size_t i : band.waiting) {
-          labels_[band.ring[i]] = band.chosen[i];
-          OpenAround(band.ring[i],
-                     [&](uint32_t place) -> Band& { return bands_.WithRow(labels_.RowOf(place)); });
-        }
-      }
-    }
+    const auto state = [](T own, auto... around) {
+      return uint8_t(own ? 0 : (around | ...) ? kInFirstRing : 1);
+    };
+    const auto at = [&](int dx, int dy) { return labels_.Shifted(dx, dy); };
+    ParallelMapPixels(open_.plane(), state, at(0, 0), at(-1, -1), at(0, -1), at(1, -1), at(-1, 0),
+                      at(1, 0), at(-1, 1), at(0, 1), at(1, 1));
+    bands_.Run(*this);
   }
 
  private:
-  static constexpr size_t kCostOfPixel = 256;
+  static constexpr uint8_t kInFirstRing = 2;
 
-  struct Front {
-    LargeVector<uint32_t> ring, next;
-    LargeVector<T> chosen;        // for each pixel of the ring
-    std::vector<size_t> waiting;  // their indices in the ring
+  struct Scratch {
+    LargeVector<T> chosen;  // for each place that is due
+    std::vector<T> hidden;
   };
-  using Band = RowBands<Front>::Band;
+  using Bands = RowBands<Scratch, /*kStepsAhead=*/1>;
+  using Part = Bands::Part;
+  friend Bands;
 
-  void FindFirstRing() {
-    constexpr uint8_t kInRing = 2;
-    const auto state = [](T own, auto... around) {
-      return uint8_t(own ? 0 : (around | ...) ? kInRing : 1);
-    };
-    const auto at = [&](int dx, int dy) { return labels_.Shifted(dx, dy); };
+  void Start(int begin, int end, Part& part) const {
     const Plane<uint8_t> states = open_.plane();
-    ParallelMapPixels(states, state, at(0, 0), at(-1, -1), at(0, -1), at(1, -1), at(-1, 0),
-                      at(1, 0), at(-1, 1), at(0, 1), at(1, 1));
-    bands_.Advance(size_t(states.width) * states.height, [&](Band& band) {
-      for (int y = band.begin; y < band.end; ++y) {
-        for (int x = 0; x < states.width; ++x) {
-          if (states(x, y) != kInRing) {
-            x = EndOfRun<uint8_t>(states.line(y), x, states(x, y)) - 1;
-            continue;
-          }
-          band.next.push_back(labels_.PlaceOf(x, y));
-          states(x, y) = 0;
+    for (int y = begin; y < end; ++y) {
+      for (int x = 0; x < states.width; ++x) {
+        if (states(x, y) != kInFirstRing) {
+          x = EndOfRun<uint8_t>(states.line(y), x, states(x, y)) - 1;
+          continue;
         }
+        part.DueIn(0).Add(labels_.PlaceOf(x, y));
+        states(x, y) = 0;
       }
-    });
+    }
   }
 
-  // Returns the number of its pixels.
-  size_t EnterNextRing() {
-    size_t size = 0;
-    for (Band& band : bands_) {
-      band.ring.swap(band.next);
-      band.next.clear();
-      band.waiting.clear();
-      size += band.ring.size();
-    }
-    return size;
+  // Labels of the same ring do not count, so those that have been set already hide meanwhile.
+  void Decide(int, Part& part, std::span<const uint32_t> ahead) const {
+    part.hidden.clear();
+    for (const uint32_t place : ahead) part.hidden.push_back(std::exchange(labels_[place], 0));
+    part.chosen.resize(part.places.size());
+    const PlaceList& places = part.places;
+    const std::span<T> chosen = part.chosen;
+    for (size_t i = 0; i < places.size(); ++i) chosen[i] = Choose(places[i]);
+    for (size_t i = 0; i < ahead.size(); ++i) labels_[ahead[i]] = part.hidden[i];
+  }
+
+  bool Change(const Part& part, size_t index) const {
+    labels_[part.places[index]] = part.chosen[index];
+    return true;
   }
 
   // The pixels around it that no ring has had are in the next one.
-  template <class BandOf>
-  void OpenAround(uint32_t place, const BandOf& bandOf) {
+  template <int kFirst, int kLast>
+  KERNEL_INLINE void Spread(int ring, uint32_t place, Part& part) const {
     uint8_t* const open = open_.cells();
-    for (const uint32_t move : around_) {
-      if (std::exchange(open[place + move], 0)) bandOf(place + move).next.push_back(place + move);
+    const uint32_t line = open_.Move(0, 1);
+    PlaceList& next = part.DueIn(ring + 1);
+    uint32_t* end = next.EndWithRoomFor(around_.size());
+    for (int dy = kFirst; dy <= kLast; ++dy) {
+      for (int dx = -1; dx <= 1; ++dx) {
+        if (dx == 0 && dy == 0) continue;
+        const uint32_t other = place + dy * line + dx;
+        *end = other;
+        end += std::exchange(open[other], 0) != 0;
+      }
     }
+    next.SetEnd(end);
   }
 
   T Choose(uint32_t place) const {
@@ -140,7 +127,7 @@ class ZoneGrowth {
   PaddedPlane<T> labels_;
   PaddedPlane<uint8_t> open_;  // not 0: no ring has had the pixel yet
   std::array<uint32_t, 8> around_ = labels_.Around();
-  RowBands<Front> bands_;
+  Bands bands_;
 };
 
 constexpr auto kSame = [](auto label) { return label; };
@@ -152,6 +139,7 @@ void PaintZones(const LabelledRuns& cores, GRImage_struct* zones) {
   const Plane<uint32_t> labels = growth.labels();
   ParallelRows(cores.height(), labels.width * sizeof(uint32_t), [&](int first, int last) {
     for (int y = first; y < last; ++y) {
+      std::ranges::fill(labels.line(y), 0);
       for (const auto [begin, end, label] : cores.row(y))
         std::fill_n(&labels(begin, y), end - begin, label);
     }

@@ -66,98 +66,64 @@ class Thinning {
   }
 
   // Takes rounds of all passes until nothing changes, or as many as are given.
-  void Run(const PassTable& table, int rounds = INT_MAX) {
+  void Run(const PassTable& table, int rounds = INT_MAX / kPasses) {
     table_ = &table;
-    ScheduleAll();
-    for (int pass = 0, idle = 0; idle < kPasses && rounds > 0;) {
-      idle = TakePass(pass) ? 0 : idle + 1;
-      pass = (pass + 1) % kPasses;
-      if (pass == 0) --rounds;
-    }
+    bands_.Run(*this, rounds * kPasses);
   }
 
   Plane<const uint16_t> codes() const { return codes_.plane(); }
 
  private:
-  static constexpr size_t kCostOfPixel = 8, kCostOfDeletion = 256;
+  struct NoScratch {};
+  using Bands = RowBands<NoScratch, /*kStepsAhead=*/kPasses>;
+  using Part = Bands::Part;
+  friend Bands;
 
-  struct Front {
-    LargeVector<uint32_t> due[kPasses], doomed, waiting;
-  };
-  using Band = RowBands<Front>::Band;
-
-  void ScheduleAll() {
-    bands_.Advance(size_t(codes().width) * codes().height * kCostOfPixel, [&](Band& band) {
-      for (auto& places : band.due) places.clear();
-      for (int y = band.begin; y < band.end; ++y) {
-        const auto row = codes().line(y);
-        for (int x = 0; x < std::ssize(row); ++x) {
-          if (row[x] == 0 || row[x] == kSolid) x = EndOfRun(row, x, row[x]) - 1;
-          if (const uint8_t passes = (*table_)[row[x]])
-            Schedule(codes_.PlaceOf(x, y), passes, /*nextPass=*/0, band);
-        }
-      }
-    });
-  }
-
-  // Whether it deletes anything.
-  bool TakePass(int pass) {
-    size_t due = 0;
-    for (const Band& band : bands_) due += band.due[pass].size();
-    if (due == 0) return false;
-    bands_.Advance(due * kCostOfDeletion, [&](Band& band) {
-      band.doomed.clear();
-      band.waiting.clear();
-      band.doomed.swap(band.due[pass]);
-      std::erase_if(band.doomed,
-                    [&](uint32_t place) { return !((*table_)[codes_[place]] >> pass & 1); });
-      for (const uint32_t place : band.doomed) {
-        if (band.Encloses(place)) {
-          Delete(place, pass + 1, [&](uint32_t) -> Band& { return band; });
-        } else {
-          band.waiting.push_back(place);
-        }
-      }
-    });
-    bool deletes = false;
-    for (const Band& band : bands_) {
-      deletes |= !band.doomed.empty();
-      for (const uint32_t place : band.waiting) {
-        Delete(place, pass + 1,
-               [&](uint32_t other) -> Band& { return bands_.WithRow(codes_.RowOf(other)); });
+  void Start(int begin, int end, Part& part) const {
+    for (int y = begin; y < end; ++y) {
+      const auto row = codes().line(y);
+      for (int x = 0; x < std::ssize(row); ++x) {
+        if (row[x] == 0 || row[x] == kSolid) x = EndOfRun(row, x, row[x]) - 1;
+        Schedule(codes_.PlaceOf(x, y), (*table_)[row[x]], /*firstStep=*/0, part);
       }
     }
-    return deletes;
   }
 
-  // The bits of a table's entry, from that of the next pass on.
-  static uint8_t PassesFrom(int nextPass, uint8_t passes) { return std::rotr(passes, nextPass); }
-
-  // For the first of the passes.
-  static void Schedule(uint32_t place, uint8_t passes, int nextPass, Band& band) {
-    band.due[(nextPass + std::countr_zero(passes)) % kPasses].push_back(place);
+  void Decide(int pass, Part& part, std::span<const uint32_t>) const {
+    const PassTable& table = *table_;
+    const uint16_t* const codes = codes_.cells();
+    const int bit = pass % kPasses;
+    part.places.KeepIf([=, &table](uint32_t place) { return table[codes[place]] >> bit & 1; });
   }
 
-  template <class BandOf>
-  void Delete(uint32_t place, int nextPass, const BandOf& bandOf) {
+  bool Change(const Part& part, size_t index) const { return codes_[part.places[index]] & kCentre; }
+
+  template <int kFirst, int kLast>
+  KERNEL_INLINE void Spread(int pass, uint32_t place, Part& part) const {
     // Held here, as the compiler must expect each write of a code to change the members.
     const PassTable& table = *table_;
     uint16_t* const codes = codes_.cells();
-    const uint32_t step = codes_.Move(0, 1);
-    if (!(codes[place] & kCentre)) return;
-    for (int dy = -1; dy <= 1; ++dy) {
+    const uint32_t line = codes_.Move(0, 1);
+    for (int dy = kFirst; dy <= kLast; ++dy) {
       for (int dx = -1; dx <= 1; ++dx) {
-        const uint32_t other = place + dy * step + dx;
+        const uint32_t other = place + dy * line + dx;
         const uint16_t code = codes[other] &= ~BitAt(-dx, -dy);
-        if (const uint8_t passes = PassesFrom(nextPass, table[code])) [[unlikely]]
-          Schedule(other, passes, nextPass, bandOf(other));
+        Schedule(other, table[code], pass + 1, part);
       }
+    }
+  }
+
+  // For the first of its passes from the given step on.
+  static void Schedule(uint32_t place, uint8_t passes, int firstStep, Part& part) {
+    if (passes) [[unlikely]] {
+      const int wait = std::countr_zero(std::rotr(passes, firstStep));
+      part.DueIn(firstStep + wait).Add(place);
     }
   }
 
   const PassTable* table_ = nullptr;
   PaddedPlane<uint16_t> codes_;
-  RowBands<Front> bands_;
+  Bands bands_;
 };
 
 KERNEL_INLINE uint8_t SaturatedSum(uint8_t depth, uint8_t steps) {
@@ -177,21 +143,26 @@ KERNEL void ExtendFromLeft(uint8_t* depths, uint8_t* spare, int width) {
 // The steps up or to the left that lead out of a shape, from where it takes the most; at most 255.
 int ForwardDepth(const PaddedPlane<uint8_t>& shapes) {
   const Plane<uint8_t> pixels = shapes.plane();
-  const PaddedPlane<uint8_t> depths(pixels.width, pixels.height);
-  std::vector<uint8_t> spare(pixels.width);
-  int deepest = 0;
-  for (int y = 0; y < pixels.height; ++y) {
-    const Plane<uint8_t> row = depths.plane().rows(y, y + 1);
-    const auto above = [&](int dx) { return depths.Shifted(dx, -1).rows(y, y + 1); };
-    const auto fromAbove = [](uint8_t pixel, uint8_t left, uint8_t middle, uint8_t right) {
-      return pixel ? SaturatedSum(std::min(std::min(left, middle), right), 1) : uint8_t{0};
-    };
-    MapPixels(row, fromAbove, pixels.rows(y, y + 1), above(-1), above(0), above(1));
-    row(0, 0) = std::min<uint8_t>(row(0, 0), 1);
-    ExtendFromLeft(row.first, spare.data(), row.width);
-    deepest = std::max<int>(deepest, std::ranges::max(row.line(0)));
-  }
-  return deepest;
+  std::vector<uint8_t> deepest(pixels.height);  // of each row
+  ParallelRows(pixels.height, pixels.width, [&](int begin, int end) {
+    // The shortest way out spans so many rows at most, which are taken first.
+    const int first = std::max(begin - UINT8_MAX, 0);
+    const PaddedPlane<uint8_t> depths(pixels.width, 2);  // the present row and the one above
+    std::ranges::fill(depths.plane().line((first + 1) % 2), first > 0 ? UINT8_MAX : 0);
+    std::vector<uint8_t> spare(pixels.width);
+    for (int y = first; y < end; ++y) {
+      const Plane<uint8_t> row = depths.plane().rows(y % 2, y % 2 + 1);
+      const auto above = [&](int dx) { return depths.Shifted(dx, (y + 1) % 2).rows(0, 1); };
+      const auto fromAbove = [](uint8_t pixel, uint8_t left, uint8_t middle, uint8_t right) {
+        return pixel ? SaturatedSum(std::min(std::min(left, middle), right), 1) : uint8_t{0};
+      };
+      MapPixels(row, fromAbove, pixels.rows(y, y + 1), above(-1), above(0), above(1));
+      row(0, 0) = std::min<uint8_t>(row(0, 0), 1);
+      ExtendFromLeft(row.first, spare.data(), row.width);
+      if (y >= begin) deepest[y] = std::ranges::max(row.line(0));
+    }
+  });
+  return std::ranges::max(deepest);
 }
 
 Thinning Thinned(Plane<const uint8_t> source, int method) {

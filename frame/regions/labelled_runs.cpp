@@ -9,6 +9,7 @@
 #include <numeric>
 
 #include "frame/parallel.h"
+#include "platform/disjoint_sets.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace {
@@ -111,21 +112,26 @@ LabelledRuns::LabelledRuns(const GRImage_struct* image, bool eightConnected)
   if (total == 0) return;
   runs_ = NewLargeArray<LabelledRun>(total);
 
-  // Bands of rows grow forests of their own, which are then joined along the seams.
+  // Bands of rows join their own runs. If there are many, they also number their own particles.
   constexpr size_t kCostOfRun = 128;
   const int reach = eightConnected;
-  std::vector<uint8_t> beginsBand(rows);
+  const bool numbersBands = IsWorthSpreading(rows, total * sizeof(LabelledRun) / rows);
+  std::vector<uint32_t> found(rows);  // by the first row of each band
   ParallelRows(rows, total * kCostOfRun / rows, [&](int begin, int end) {
-    beginsBand[begin] = true;
     for (int y = begin; y < end; ++y) {
       ListRuns(edges.line(y), runs_.get(), rowStart_[y]);
       if (y > begin) JoinWithRowAbove(y, reach);
     }
+    found[begin] = numbersBands ? NumberParticles(begin, end) : 1;
   });
-  for (int y = 1; y < rows; ++y) {
-    if (beginsBand[y]) JoinWithRowAbove(y, reach);
+  if (numbersBands) {
+    JoinBands(found, reach);
+  } else {
+    for (int y = 1; y < rows; ++y) {
+      if (found[y] > 0) JoinWithRowAbove(y, reach);
+    }
+    count_ = int32_t(NumberParticles(0, rows));
   }
-  NumberParticles();
 }
 
 LabelledRuns::LabelledRuns(PixelRuns runs, bool eightConnected) : rowStart_(1) {
@@ -141,34 +147,77 @@ LabelledRuns::LabelledRuns(PixelRuns runs, bool eightConnected) : rowStart_(1) {
   }
   std::partial_sum(rowStart_.begin(), rowStart_.end(), rowStart_.begin());
   for (int y = 1; y < height(); ++y) JoinWithRowAbove(y, eightConnected);
-  NumberParticles();
+  count_ = int32_t(NumberParticles(0, height()));
 }
 
 // Runs touch when they share a column after one has grown by `reach` on both sides.
-void LabelledRuns::JoinWithRowAbove(int y, int reach) {
-  LabelledRun* const runs = runs_.get();
+template <class Join>
+KERNEL_INLINE void LabelledRuns::ForContactsWithRowAbove(int y, int reach, const Join& join) {
+  const LabelledRun* const runs = runs_.get();
   const uint32_t first = rowStart_[y], last = rowStart_[y + 1];
   for (uint32_t above = rowStart_[y - 1], run = first; above < first && run < last;) {
     const LabelledRun upper = runs[above], lower = runs[run];
-    if (std::max(upper.begin, lower.begin) - reach < std::min(upper.end, lower.end)) {
-      const uint32_t a = RootOf(runs, above), b = RootOf(runs, run);
-      runs[std::max(a, b)].label = std::min(a, b);
-    }
+    if (std::max(upper.begin, lower.begin) - reach < std::min(upper.end, lower.end))
+      join(above, run);
     above += upper.end <= lower.end;
     run += lower.end <= upper.end;
   }
 }
 
-// A run's parent comes before it and so has its number already.
-void LabelledRuns::NumberParticles() {
+void LabelledRuns::JoinWithRowAbove(int y, int reach) {
+  LabelledRun* const runs = runs_.get();
+  ForContactsWithRowAbove(y, reach, [=](uint32_t above, uint32_t run) {
+    const uint32_t a = RootOf(runs, above), b = RootOf(runs, run);
+    runs[std::max(a, b)].label = std::min(a, b);
+  });
+}
+
+// From 1 up; returns how many there are in these rows, where all their runs must lie. A run's
+// parent comes before it and so has its number already.
+uint32_t LabelledRuns::NumberParticles(int beginRow, int endRow) {
   LabelledRun* const runs = runs_.get();
   uint32_t count = 0;
-  for (uint32_t run = 0, total = rowStart_.back(); run < total; ++run) {
+  for (uint32_t run = rowStart_[beginRow], end = rowStart_[endRow]; run < end; ++run) {
     const uint32_t parent = runs[run].label, inherited = runs[parent].label;
     count += parent == run;
     runs[run].label = parent == run ? count : inherited;
   }
+  return count;
+}
+
+// Numbers the particles of all rows, where each band has numbered its own: found[y] of them if it
+// begins with row y.
+void LabelledRuns::JoinBands(std::span<const uint32_t> found, int reach) {
+  std::vector<uint32_t> before(found.size());  // by row: those of the bands above its own
+  uint32_t total = 0;
+  for (size_t y = 0; y < found.size(); ++y) {
+    before[y] = found[y] > 0 || y == 0 ? total : before[y - 1];
+    total += found[y];
+  }
+  if (total == found[0]) {  // there is one band
+    count_ = int32_t(total);
+    return;
+  }
+  DisjointSets particles(total + 1);
+  for (int y = 1; y < height(); ++y) {
+    if (found[y] == 0) continue;
+    ForContactsWithRowAbove(y, reach, [&](uint32_t above, uint32_t run) {
+      particles.Join(before[y - 1] + runs_[above].label, before[y] + runs_[run].label);
+    });
+  }
+  std::vector<uint32_t> numbers(total + 1);
+  uint32_t count = 0;
+  for (uint32_t particle = 1; particle <= total; ++particle) {
+    const uint32_t first = particles.Find(particle);
+    numbers[particle] = first == particle ? ++count : numbers[first];
+  }
   count_ = int32_t(count);
+  ParallelRows(height(), all().size_bytes() / height(), [&](int begin, int end) {
+    for (int y = begin; y < end; ++y) {
+      for (uint32_t run = rowStart_[y]; run < rowStart_[y + 1]; ++run)
+        runs_[run].label = numbers[before[y] + runs_[run].label];
+    }
+  });
 }
 
 void LabelledRuns::Paint(GRImage_struct* image, uint32_t largest,

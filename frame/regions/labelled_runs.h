@@ -38,8 +38,11 @@ class LabelledRuns {
   void Paint(GRImage_struct* image, uint32_t largest, std::span<const uint32_t> numbers = {}) const;
 
  private:
+  template <class Join>
+  void ForContactsWithRowAbove(int y, int reach, const Join& join);
   void JoinWithRowAbove(int y, int reach);
-  void NumberParticles();
+  uint32_t NumberParticles(int beginRow, int endRow);
+  void JoinBands(std::span<const uint32_t> found, int reach);
 
   LargeArray<LabelledRun> runs_;
   std::vector<uint32_t> rowStart_;  // one more than there are rows

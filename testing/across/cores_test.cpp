@@ -2,7 +2,9 @@
 #include "ovra.h"
 #include "testing/checks.h"
 #include "testing/outlines.h"
+#include "testing/owned.h"
 #include "testing/part_scenes.h"
+#include "testing/plain_filters.h"
 
 namespace {
 
@@ -26,11 +28,23 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
     }
     return ovraArrayToImage(to, values.data(), int(values.size() * sizeof(float)), 1);
   };
+  const TestImage speckles = Speckled(1300, 900, 0.2), labels(OVRA_IMAGE_I16);
+  ASSERT_TRUE(ovraLabel(labels, objects, 1, nullptr));
+  const auto drawParticles = [&](GRImage_struct* to) {
+    const auto found = Owned(ovraHighLevelParticleAnalysis(speckles, 0));
+    return ovraArrayToImage(to, found->inPixels, sizeof(*found->inPixels), found->particleCount);
+  };
+  const auto fillLabels = [&](GRImage_struct* to) {
+    const TestImage filled(OVRA_IMAGE_I16);
+    return ovraConvex(filled, labels) && ovraCast(to, filled, OVRA_IMAGE_U8, nullptr, 0);
+  };
   const std::pair<const char*, Call> calls[] = {
       {"skeleton", [&](auto* to) { return ovraSkeleton(to, objects, OVRA_SKELETON_CONNECTED); }},
       {"fences", [&](auto* to) { return ovraSkeleton(to, objects, OVRA_SKELETON_OF_BACKGROUND); }},
       {"separation", [&](auto* to) { return ovraSeparation(to, objects, 2, nullptr); }},
       {"segmentation", [&](auto* to) { return ovraSegmentation(to, objects); }},
+      {"particles", drawParticles},
+      {"filled labels", fillLabels},
       {"hulls", [&](auto* to) { return ovraConvexHull(to, objects, 1); }},
       {"Canny", [&](auto* to) { return ovraCannyEdgeFilter(to, grey, nullptr); }},
       {"ring", [&](auto* to) { return ovraUnwrapImage(to, grey, &ring, 1, 1); }},
