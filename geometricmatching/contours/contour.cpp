@@ -5,14 +5,15 @@
 namespace GeometricMatching {
 namespace {
 
-void ExchangeColour(PropertyExchange& exchange, RGB_struct& colour) {
+// In this order; a calibration stores the colours of its region the other way round.
+void ExchangeRedGreenBlue(PropertyExchange& exchange, RGB_struct& colour) {
   exchange(colour.red, colour.green, colour.blue, colour.alpha);
 }
 
 void ExchangeROIContour(PropertyExchange& exchange, ROIContour_struct& head,
                         std::vector<int32_t>& words) {
   exchange(head.reserved[1]);
-  ExchangeColour(exchange, head.colour);
+  ExchangeRedGreenBlue(exchange, head.colour);
   exchange(head.id, head.excluded, head.reserved[0], head.kind, words);
 }
 
@@ -36,7 +37,7 @@ bool IsEmptyOrAsLong(const auto& list, const auto& other) {
 void ContourRegion::Exchange(PropertyExchange& exchange) {
   ROI_struct head = *roi;
   exchange(head.bounds.left, head.bounds.top, head.bounds.right, head.bounds.bottom);
-  ExchangeColour(exchange, head.colour);
+  ExchangeRedGreenBlue(exchange, head.colour);
   exchange(head.lastId, head.contourCount);
   if (exchange.IsLoading()) {
     for (uint32_t i = 0; i < head.contourCount; ++i) LoadROIContour(exchange, roi);

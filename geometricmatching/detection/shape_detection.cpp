@@ -1,7 +1,7 @@
 #include "geometricmatching/detection/rectangle_refinement.h"
 #include "geometricmatching/detection/shape_templates.h"
 #include "geometricmatching/features/point_grid.h"
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/matching/target_model.h"
 #include "platform/services/regions/roi.h"
 
 using namespace GeometricMatching;
@@ -260,7 +260,7 @@ Status DetectLinesCore(const ShapeSearch& search, const LineLengthLimits& limits
       const double angle = FoldedAngle(ReportedRotation(line.angle), 180);
       if (!detection.AdmitsSize(segment.length, lengths) || !detection.AdmitsAngle(angle, 180))
         continue;
-      RefineLineByFit(line);
+      detection.target->RefineLine(line);
       const auto isRepeated = [&](const Line* known) {
         return PointLength(known->location - line.location) <= kDuplicateDistance &&
                UndirectedDifference(known->angle, line.angle) <= kDuplicateAngle;

@@ -30,7 +30,7 @@ ShapeTemplate CreateEllipseTemplate(double semiMajor, double semiMinor) {
 ShapeTemplate CreateLineTemplate(const LineLengthLimits& limits) {
   constexpr int kSteps = 10;
   ShapeTemplate model;
-  model.learnOptions.block.option12 = Saturate<int32_t>(limits.minimumLength);
+  model.learnOptions.block.option12 = Saturate<int32_t>(limits.minimumLength);  // LeastLineLength
   model.learnOptions.kinds = KindSwitches::None();
   model.learnOptions.kinds.lines = true;
   ModelCurve curve;
@@ -45,8 +45,9 @@ ShapeTemplate CreateRectangleTemplate(const RectangleSizeLimits& limits) {
   ShapeTemplate model;
   LearnOptions& options = model.learnOptions;
   options.block.polylineTolerance = 1;
-  options.block.option9 = options.block.option12 = Saturate<int32_t>(height);
-  options.block.option10 = height / (2 * limits.maximumWidth);
+  options.block.option9 = Saturate<int32_t>(height);            // LeastSide
+  options.block.option12 = options.block.option9;               // LeastLineLength
+  options.block.option10 = height / (2 * limits.maximumWidth);  // LeastAspectRatio
   options.minimumSeparation = height;
   options.kinds = KindSwitches::None();
   options.kinds.parallelLines = options.kinds.rectangles = true;

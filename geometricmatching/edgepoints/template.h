@@ -26,12 +26,14 @@ inline int BinPosition(int direction) { return (direction + kBinWidth / 2) % 360
 using AngleRange = std::pair<int32_t, int32_t>;  // clockwise, within 0 to 360
 using AngleMask = std::bitset<360>;              // counter-clockwise
 
-// Marks every `step`th angle of each range.
+// Marks every `step`th angle of each range, which turns round: from 30 to 90 clockwise becomes from
+// 270 to 330. A range that starts at 0 runs up to 359, and one that also ends there is 0 alone.
 template <class Bound>
 AngleMask AngleMaskOf(const std::vector<std::pair<Bound, Bound>>& ranges, int step = 1) {
   AngleMask mask;
   for (const auto& [start, end] : ranges) {
-    const int last = int(start) > 0 ? 360 - int(start) : start == end ? 0 : 359;
+    int last = start == end ? 0 : 359;
+    if (int(start) > 0) last = 360 - int(start);
     for (int angle = (360 - int(end)) % 360; angle <= last; angle += step) mask.set(angle);
   }
   return mask;

@@ -1,6 +1,6 @@
 #include "geometricmatching/features/closed_curve.h"
 
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/features/target_features.h"
 #include "geometry/scatter.h"
 
 namespace GeometricMatching {
@@ -8,7 +8,7 @@ namespace {
 
 constexpr double kLeastCorrelation = 0.99;
 
-// Large, long and far from round is best: 0 to 1.
+// Large, long and far from round is best: 0 to 1. Fixed, since learnt templates rank by it.
 double ShapeStrength(std::span<const PointDouble> points, double length) {
   const PointDouble centroid = CentroidOf(points);
   double sum = 0, squares = 0;
@@ -64,7 +64,7 @@ FeatureReport ClosedCurveFeature::Report() const {
   return {ClosedCurveReportData{ToFloat(location), length}, ToFloats(source->points)};
 }
 
-void ClosedCurveFeature::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+void ClosedCurveFeature::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                                          MatchCandidates& candidates) const {
   for (const ClosedCurveFeature& other : target.features.closedCurves) {
     MatchCandidate candidate = CandidateWith(other);

@@ -20,7 +20,7 @@ struct ClosedCurveFeature final : Feature {
   const ModelCurve* ScoredCurve() const override { return source; }
   void UpdateSizeRanges(SizeRanges& ranges) const override;
   FeatureReport Report() const override;
-  void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
 };
 

@@ -1,7 +1,7 @@
 #include "geometricmatching/features/corner.h"
 
 #include "geometricmatching/features/point_grid.h"
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/features/target_features.h"
 
 namespace GeometricMatching {
 namespace {
@@ -9,6 +9,7 @@ namespace {
 using std::numbers::pi;
 using Segment = PolylineSegmentData;
 
+// All are fixed, since they decide which parts are found.
 constexpr double kShortestArm = 15, kShortestVirtualArm = 5;
 constexpr double kSameDirection = ToRadians(4);
 constexpr double kSamePlace = 5;
@@ -103,7 +104,7 @@ FeatureReport Corner::Report() const {
                            ToDegrees(PositiveRadians(openingAngle)), isVirtual}};
 }
 
-void Corner::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+void Corner::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                              MatchCandidates& candidates) const {
   for (const Corner& other : target.features.corners) {
     const double difference = std::abs(other.openingAngle - openingAngle);

@@ -40,7 +40,7 @@ struct Corner final : Feature {
 
   bool IsDistinctive() const override;
   FeatureReport Report() const override;
-  void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
 };
 

@@ -29,16 +29,19 @@ void ExtractionOptionsTable::Merge(const ExtractionOptionsTable& other) {
 
 ExtractionOptionsTable LearnExtractionOptions(const LearnOptions& options) {
   const GPMLearnOptions& block = options.block;
-  const double size = block.option11, strength = block.minFeatureStrength;
+  const double radius = options.LeastRadius(), strength = block.minFeatureStrength;
   ExtractionOptionsTable table;
   table.learning = true;
   table.polylines = PolylineOptions(block, /*mergeNearStraight=*/false);
   if (options.kinds.circles)
-    table.circles = {ValueCheck::AtLeast(std::sqrt(2 * size * size)), strength};
-  if (options.kinds.arcs) table.arcs = {ValueCheck::AtLeast(2 * size), strength};
+    table.circles = {ValueCheck::AtLeast(std::sqrt(2 * radius * radius)), strength};
+  if (options.kinds.arcs) table.arcs = {ValueCheck::AtLeast(2 * radius), strength};
   if (options.kinds.closedCurves) {
     table.closedCurves = {ValueCheck(), strength};
-    table.symmetry = {block.fixed[7], block.fixed[9], block.fixed[10], block.fixed[11]};
+    table.symmetry = {.correlationThreshold = block.fixed[7],
+                      .sampleCount = block.fixed[9],
+                      .minOrder = block.fixed[10],
+                      .maxOrder = block.fixed[11]};
   }
   FillLinearLearnOptions(table, options);
   return table;

@@ -10,7 +10,7 @@ namespace GeometricMatching {
 
 struct MatchOptions;
 struct SizeRanges;
-class TargetModelData;
+class TargetFeatures;
 
 // Callers of the model information see these numbers.
 enum class FeatureKind : int32_t {
@@ -56,10 +56,10 @@ struct Feature {
   virtual FeatureReport Report() const = 0;
 
   // Of a template's feature; both append.
-  virtual void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  virtual void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                                MatchCandidates& candidates) const = 0;
   // Unless overridden, those of its own kind in the region's box.
-  virtual void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
+  virtual void CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions& options,
                                       const MatchRegion& region, FeatureList& found) const;
 
   // Its position, `other` as its target, and the product of the strengths.

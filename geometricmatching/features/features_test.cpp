@@ -1,8 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "geometricmatching/features/round_extraction.h"
-#include "geometricmatching/models/target_model.h"
-#include "testing/images.h"
+#include "geometricmatching/features/target_features.h"
 #include "testing/traced_curves.h"
 
 namespace GeometricMatching {
@@ -26,8 +25,7 @@ MatchOptions Within(std::vector<FloatInterval> angles, FloatInterval scales = {0
 
 MatchCandidates Proposals(const Feature& learnt, std::vector<ModelCurve> curves,
                           const MatchOptions& options = Within({})) {
-  const TestImage blank(OVRA_IMAGE_U8, 8, 8);
-  TargetModelData target(blank, kDefaultCurveOptions, nullptr, {}, false, false);
+  TargetFeatures target({8, 8});
   target.features = FeaturesOf(std::move(curves));
   MatchCandidates candidates;
   learnt.GenerateMatches(target, options, candidates);

@@ -21,7 +21,7 @@ struct MatchResult {
   PointDouble position{kUnset, kUnset};  // of the target feature
   double angle = kUnset;                 // target minus template
   double scale = kUnset;                 // target over template
-  double occlusion = 0, score = 0;
+  double score = 0;
   double candidateFactor = 0;  // mostly the product of the two strengths
   CornerVectors corners{};     // the template's, from `position`, turned and scaled
   PointDouble centre{};        // of those corners

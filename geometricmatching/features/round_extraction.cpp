@@ -12,6 +12,7 @@ namespace {
 using Points = std::vector<PointFloat>;
 using Segment = PolylineSegmentData;
 
+// All are fixed, since they decide which parts are found.
 constexpr double kLeastFitScore = 750;
 constexpr double kCoarseTolerance = 3, kShortCurveTolerance = 2, kArcTolerance = 1;  // pixels
 constexpr size_t kLeastCirclePoints = 30, kLeastCircleSegments = 5;
@@ -152,6 +153,7 @@ class ArcExtractor {
     double mean = At(first).segment1->length;
     int count = 1, sign = TurnSign(At(first));
     for (size_t i = first + 1; i < end; ++i) {
+      // Where the run passes the start of the curve, the first corner joins it unseen.
       if (i == corners_.size()) {
         sign = TurnSign(At(i));
         continue;
@@ -238,7 +240,8 @@ class ArcExtractor {
     if (kept <= kFullCircleShare * fit->perimeter)
       return AddArc(*fit, std::move(support), quality, length);
 
-    const double largeness = 1 / (1 + std::exp(-8 * (fit->radius / 50 - 0.5)));
+    const double largeness =
+        1 / (1 + std::exp(-8 * (fit->radius / 50 - 0.5)));  // 0.5 for a radius of 25
     AppendCircle(CircleOf(*fit, table_.learning ? (largeness + quality) / 2 : quality), curve_,
                  support.corners, features_, table_);
     return false;
@@ -252,7 +255,7 @@ class ArcExtractor {
            PointLength(last.location - ToDouble(fit.centre)) < tolerance;
   }
 
-  // Into the last arc if that can be done.
+  // As a part of the last arc, if that goes on here.
   bool AddArc(const CircleFit& fit, Support support, double quality, double length) {
     if (!table_.arcs || !table_.arcs->check(2 * fit.radius)) return false;
     if (ContinuesLastArc(fit)) {
@@ -272,7 +275,8 @@ class ArcExtractor {
                 bool replacesLast) {
     ConstCurve arc = ArcThrough(fit, support.inliers);
     if (table_.learning && arc.coverage < 0.1) return false;
-    arc.source = &curve_, arc.arcLength = length;
+    arc.source = &curve_;
+    arc.arcLength = length;
     arc.strength = table_.learning ? (quality + std::min(1.0, arc.coverage / 0.9)) / 2 : quality;
     if (replacesLast) features_.arcs.pop_back();
     features_.arcs.push_back(arc);

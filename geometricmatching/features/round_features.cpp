@@ -1,6 +1,6 @@
 #include "geometricmatching/features/round_features.h"
 
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/features/target_features.h"
 
 namespace GeometricMatching {
 namespace {
@@ -52,7 +52,7 @@ FeatureReport Circle::Report() const {
   return {EllipseReportData{ToFloat(location), ReportedRotation(angle), semiMinor, semiMajor}};
 }
 
-void Circle::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+void Circle::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                              MatchCandidates& candidates) const {
   const auto propose = [&](const Feature& other, double diameter, double score) {
     MatchCandidate candidate = CandidateWith(other);
@@ -68,7 +68,7 @@ void Circle::GenerateMatches(const TargetModelData& target, const MatchOptions& 
     if (arc.coverage >= leastCoverage) propose(arc, 2 * arc.radius, Roundness(*this));
 }
 
-void Circle::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
+void Circle::CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions& options,
                                     const MatchRegion& region, FeatureList& found) const {
   target.CollectInBox(kind, region.box, found);
   if (options.OcclusionInvariant()) target.CollectInBox(FeatureKind::kArc, region.box, found);
@@ -83,7 +83,7 @@ FeatureReport ConstCurve::Report() const {
                         ReportedRotation(endAngle)}};
 }
 
-void ConstCurve::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+void ConstCurve::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                                  MatchCandidates& candidates) const {
   const auto propose = [&](const Feature& other, double diameter, double score, double angle) {
     MatchCandidate candidate = CandidateWith(other);
@@ -100,7 +100,7 @@ void ConstCurve::GenerateMatches(const TargetModelData& target, const MatchOptio
   }
 }
 
-void ConstCurve::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
+void ConstCurve::CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions&,
                                         const MatchRegion& region, FeatureList& found) const {
   target.CollectInBox(kind, region.box, found);
   target.CollectInBox(FeatureKind::kCircle, region.box, found);

@@ -18,9 +18,9 @@ struct Circle final : Feature {
   const ModelCurve* ScoredCurve() const override { return source; }
   void UpdateSizeRanges(SizeRanges& ranges) const override;
   FeatureReport Report() const override;
-  void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
+  void CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions& options,
                               const MatchRegion& region, FeatureList& found) const override;
 };
 
@@ -39,9 +39,9 @@ struct ConstCurve final : Feature {
   const ModelCurve* ScoredCurve() const override { return IsDistinctive() ? source : nullptr; }
   void UpdateSizeRanges(SizeRanges& ranges) const override;
   FeatureReport Report() const override;
-  void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
+  void CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions& options,
                               const MatchRegion& region, FeatureList& found) const override;
 };
 

@@ -103,7 +103,9 @@ FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& t
   const ImageTemplateModelData& data = *state.model.data;
   std::vector<Finalist> finalists = DistinctMatches(state, verified);
   const auto keep = [&](size_t count) { finalists.resize(std::min(count, finalists.size())); };
-  if (target.verified && data.HasSeveralDistinctiveFeatures())
+  // Lines have put the hypotheses in an order that can be trusted.
+  const bool comparedByLines = !state.model.verificationLists[0].salientLines.empty();
+  if (comparedByLines && data.HasSeveralDistinctiveFeatures())
     keep(size_t{2} * state.options.matchCount);
   RefineAndScore(state, target, finalists);
   std::erase_if(finalists, [&](const Finalist& f) { return !IsAdmitted(state.options, f.match); });

@@ -20,7 +20,7 @@ bool KeepsPose(const MatchHypothesis& before, const MatchHypothesis& after) {
 
 class Growth {
  public:
-  Growth(const MatchState& state, const TargetModelData& target)
+  Growth(const MatchState& state, TargetModelData& target)
       : state_(state),
         target_(target),
         completeDepth_(std::min(state.RequiredFeatureCount() - 1, 2u)),
@@ -96,8 +96,9 @@ class Growth {
   }
 
   std::optional<MatchHypothesis> Extended(const HypothesisSlot& slot, const Candidate& by) const {
-    auto extended = state_.Between(*slot.root, feature_)
-                        .Extend(slot.leaf->hypothesis, *slot.root->target, by, state_.options);
+    auto extended =
+        state_.Between(*slot.root, feature_)
+            .Extend(slot.leaf->hypothesis, *slot.root->target, by, target_, state_.options);
     return extended && IsFinite(*extended) ? extended : std::nullopt;
   }
 
@@ -181,7 +182,7 @@ class Growth {
   }
 
   const MatchState& state_;
-  const TargetModelData& target_;
+  TargetModelData& target_;
   const uint32_t completeDepth_;
   HypothesisHeap next_;
   Hypotheses found_;
@@ -194,7 +195,7 @@ class Growth {
 
 }  // namespace
 
-Hypotheses GrowHypotheses(const MatchState& state, const TargetModelData& target) {
+Hypotheses GrowHypotheses(const MatchState& state, TargetModelData& target) {
   return Growth(state, target).Run();
 }
 

@@ -1,4 +1,5 @@
-// A pose that grows feature by feature, and the tests that know two of them for one.
+// A pose that grows feature by feature, and the tests that know two of them for one. Which parts
+// are found depends on every tolerance of these and of the files beside them, so all are fixed.
 #pragma once
 
 #include "geometricmatching/features/linear/segment_geometry.h"
@@ -6,8 +7,7 @@
 
 namespace GeometricMatching {
 
-// Its position is that of the first feature, the root. `occlusion` sums the covered length of
-// lines until the hypothesis has been verified.
+// Its position is that of the first feature, the root.
 struct MatchHypothesis : MatchResult {
   // `outline` is the template's, from the root.
   MatchHypothesis(const MatchCandidate& root, const CornerVectors& outline);
@@ -15,7 +15,9 @@ struct MatchHypothesis : MatchResult {
   double weight;
   uint32_t matchedCount;    // features after the root; a closed curve starts with 1
   double carriedScore = 0;  // before the last feature
-  double relationScore = 0, relationTotal = 0;  // of lines: agreements, and projected lengths
+  // Sums over the template's lines: how well the image's lines agree with them, how long they are
+  // in the image, and how much of that is covered.
+  double lineScoreSum = 0, projectedLength = 0, coveredLength = 0;
 
   void PlaceCorners(const CornerVectors& outline);
   PointDouble Corner(int i) const { return position + corners[i].Vector(); }
@@ -33,7 +35,10 @@ struct MatchHypothesis : MatchResult {
  private:
   static constexpr double kNearDistance = 20;
 
-  double Narrowing() const { return matchedCount == 0 ? 1 : matchedCount == 1 ? 0.5 : 0.25; }
+  double Narrowing() const {
+    constexpr double kByCount[] = {1, 0.5, 0.25};
+    return kByCount[std::min(matchedCount, 2u)];
+  }
 };
 
 // 1 for equal scales.

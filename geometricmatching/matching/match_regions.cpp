@@ -40,7 +40,7 @@ SearchBox ComputeBox(const MatchHypothesis& h, std::optional<double> angle, Pola
 
 }  // namespace
 
-void Relationship::CollectCandidates(const MatchHypothesis& h, const TargetModelData& target,
+void Relationship::CollectCandidates(const MatchHypothesis& h, const TargetFeatures& target,
                                      const MatchOptions& options, FeatureList& found) const {
   // One feature's angle is too rough to find the centre of an arc by.
   const bool rough = related->kind == FeatureKind::kArc && h.matchedCount == 0 && h.HasScale();

@@ -1,6 +1,7 @@
 #include "geometricmatching/matching/relationship.h"
 
-#include "geometricmatching/models/template_data.h"
+#include "geometricmatching/features/target_features.h"
+#include "geometricmatching/matching/template_data.h"
 #include "geometry/turns.h"
 
 namespace GeometricMatching {
@@ -66,13 +67,15 @@ struct Extension {
   const Relationship& relationship;
   const MatchHypothesis& h;
   const Feature& rootTarget;
+  TargetFeatures& target;
   const MatchOptions& options;
 
   const Feature& related = *relationship.related;
   const double span = relationship.span, bearing = relationship.bearing;
   const PointDouble origin = rootTarget.location;
 
-  // `seen` is the target's point that corresponds to the related feature's reference point.
+  // `seen` is the target's point that corresponds to the related feature's reference point. The
+  // pose so far counts by the weight `w1`, and what the new feature says by `w2`.
   Pose EstimatePose(const MatchCandidate& pair, PointDouble seen, double w1, double w2) const {
     const bool far = IsFar(PointLength(seen - h.position));
     Pose pose{h.HasAngle() ? h.angle : pair.angle, EstimateScale(pair, far, w1, w2), h.position};
@@ -94,6 +97,7 @@ struct Extension {
   double EstimateScale(const MatchCandidate& pair, bool far, double w1, double w2) const {
     const bool parallel = related.kind == FeatureKind::kParallelLines;
     if (parallel || related.kind == FeatureKind::kLine) w1 = h.weight;
+    // A feature that lies near tells the scale by its own size alone, and counts for less.
     const double scale = far && !parallel
                              ? PointLength(pair.target->ReferencePoint(rootTarget) - origin) / span
                              : pair.scale;
@@ -126,11 +130,11 @@ struct Extension {
     return extended;
   }
 
-  bool KeepsNesting(const Feature& target) const {
+  bool KeepsNesting(const Feature& partner) const {
     if (!RadiusOf(*relationship.root->feature) || !RadiusOf(related)) return true;
-    if (!RadiusOf(rootTarget) || !RadiusOf(target)) return related.kind == FeatureKind::kArc;
+    if (!RadiusOf(rootTarget) || !RadiusOf(partner)) return related.kind == FeatureKind::kArc;
     return !relationship.nested ||
-           Nesting(rootTarget, target) == std::pair{true, relationship.firstInside};
+           Nesting(rootTarget, partner) == std::pair{true, relationship.firstInside};
   }
 
   bool IsBearingConsistent(const MatchCandidate& pair, PointDouble offset) const {
@@ -179,8 +183,9 @@ struct Extension {
     return isOnLine(relationship.endBearings.first) || isOnLine(relationship.endBearings.second);
   }
 
-  // Also fits the target's line.
+  // Also refines the target's line.
   LineCorrespondence ScoreLine(const MatchCandidate& pair) const {
+    target.RefineLine(static_cast<const Line&>(*pair.target));
     return ScoreLineCorrespondence(static_cast<const Line&>(related), h,
                                    relationship.root->feature->location, pair.angle,
                                    static_cast<const Line&>(*pair.target), {span, bearing},
@@ -245,8 +250,9 @@ Relationship::Relationship(const SortedFeature& from, const Feature& to)
 std::optional<MatchHypothesis> Relationship::Extend(const MatchHypothesis& hypothesis,
                                                     const Feature& rootTarget,
                                                     const MatchCandidate& pair,
+                                                    TargetFeatures& target,
                                                     const MatchOptions& options) const {
-  const Extension extension{*this, hypothesis, rootTarget, options};
+  const Extension extension{*this, hypothesis, rootTarget, target, options};
   switch (related->kind) {
     case FeatureKind::kLine:
       return extension.ByLine(pair);
@@ -257,9 +263,9 @@ std::optional<MatchHypothesis> Relationship::Extend(const MatchHypothesis& hypot
   }
 }
 
-void Relationship::Refine(MatchHypothesis& h, const Feature& rootTarget,
-                          const TargetModelData& target, const MatchOptions& options) const {
-  const Extension extension{*this, h, rootTarget, options};
+void Relationship::Refine(MatchHypothesis& h, const Feature& rootTarget, TargetFeatures& target,
+                          const MatchOptions& options) const {
+  const Extension extension{*this, h, rootTarget, target, options};
   FeatureList lines;
   CollectCandidates(h, target, options, lines);
   MatchCandidates pairs;
@@ -278,9 +284,9 @@ void Relationship::Refine(MatchHypothesis& h, const Feature& rootTarget,
     h.weight += related->strength;
     return;
   }
-  h.relationScore += fit.agreement;
-  h.relationTotal += fit.projectedLength;
-  h.occlusion += fit.coverage * fit.projectedLength;
+  h.lineScoreSum += fit.agreement;
+  h.projectedLength += fit.projectedLength;
+  h.coveredLength += fit.coverage * fit.projectedLength;
   if (!(fit.agreement > 0)) return;
   const Pose pose = extension.EstimatePose(*best, PointSeenFrom(rootTarget.location, *best->target),
                                            h.weight, fit.agreement);

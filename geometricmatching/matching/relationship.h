@@ -22,14 +22,14 @@ struct Relationship {
   std::array<PolarPoint, 4> sideMiddles{};  // of a rectangle
 
   // Appends the target's features that lie where the hypothesis expects the related one.
-  void CollectCandidates(const MatchHypothesis& hypothesis, const TargetModelData& target,
+  void CollectCandidates(const MatchHypothesis& hypothesis, const TargetFeatures& target,
                          const MatchOptions& options, FeatureList& found) const;
   // The hypothesis with one more feature, if `pair` agrees with it.
   std::optional<MatchHypothesis> Extend(const MatchHypothesis& hypothesis,
                                         const Feature& rootTarget, const MatchCandidate& pair,
-                                        const MatchOptions& options) const;
+                                        TargetFeatures& target, const MatchOptions& options) const;
   // For a related line: adds how well the target's best line fits, and nudges the pose to it.
-  void Refine(MatchHypothesis& hypothesis, const Feature& rootTarget, const TargetModelData& target,
+  void Refine(MatchHypothesis& hypothesis, const Feature& rootTarget, TargetFeatures& target,
               const MatchOptions& options) const;
 };
 

@@ -33,6 +33,7 @@ FeatureMatches MatchGeometricTemplates(const GRImage_struct* image, const ROI_st
   TargetModelData target = MakeTargetModel(image, roi, states);
   FeatureMatches all;
   for (size_t i = 0; i < states.size(); ++i) {
+    target.UndoLineFits();
     Hypotheses hypotheses = GrowHypotheses(states[i], target);
     const auto verified = VerifyHypotheses(states[i], target, hypotheses);
     for (FeatureMatch& match : FinaliseMatches(states[i], target, verified))

@@ -5,8 +5,8 @@
 #include <deque>
 
 #include "geometricmatching/matching/hypothesis_heap.h"
+#include "geometricmatching/matching/target_model.h"
 #include "geometricmatching/matching/template_model.h"
-#include "geometricmatching/models/target_model.h"
 
 namespace GeometricMatching {
 
@@ -33,7 +33,7 @@ struct Hypotheses {
   std::deque<HypothesisNode> nodes;
   HypothesisHeap open, complete;  // still growing, and deep enough
 };
-Hypotheses GrowHypotheses(const MatchState& state, const TargetModelData& target);
+Hypotheses GrowHypotheses(const MatchState& state, TargetModelData& target);
 
 // The best that stand up to the template's lines and differ from each other, best first.
 std::vector<HypothesisSlot> VerifyHypotheses(const MatchState& state, TargetModelData& target,

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "geometricmatching/matching/relationship.h"
-#include "geometricmatching/models/template_data.h"
+#include "geometricmatching/matching/template_data.h"
 
 namespace GeometricMatching {
 

@@ -6,6 +6,8 @@
 namespace GeometricMatching {
 namespace {
 
+// How many hypotheses are looked at closely. Those of a template that has one distinctive feature,
+// or may be hidden or scaled, come in an order that says less, so it takes more of them.
 size_t VerificationBudget(const MatchState& state, size_t open, size_t complete) {
   constexpr size_t kForManyComplete = 100;
   const MatchOptions& options = state.options;
@@ -34,14 +36,13 @@ void CompletePose(const MatchState& state, const HypothesisSlot& slot) {
   pose.PlaceCorners(relationship.root->cornerVectors);
 }
 
-// Turns the sums of the hypothesis into a score of up to 1000, and an occlusion.
+// Turns the sums of the hypothesis into a score of up to 1000.
 void VerifyMatch(const MatchState& state, TargetModelData& target, const HypothesisSlot& slot) {
   MatchHypothesis& h = slot.leaf->hypothesis;
   const double baseScore = h.score / state.RequiredFeatureCount();
   const auto& lines = state.model.verificationLists[slot.root->feature].salientLines;
   if (lines.empty()) {
     h.score = baseScore * 1000;
-    h.occlusion = (1 - float(slot.depth + 1) / float(state.RequiredFeatureCount())) * 100;
     return;
   }
   int farLines = 0;
@@ -50,11 +51,9 @@ void VerifyMatch(const MatchState& state, TargetModelData& target, const Hypothe
     relationship.Refine(h, *slot.root->target, target, state.options);
     farLines += MatchHypothesis::IsFar(relationship.span);
   }
-  target.verified = true;
-  const double covered = h.relationTotal > 0 ? h.occlusion / h.relationTotal : 0;
-  h.relationScore = farLines ? (h.relationScore / farLines + covered) / 2 : covered;
-  h.score = (h.relationScore * 0.8 + baseScore * 0.2) * 1000;
-  h.occlusion = h.relationTotal > 0 ? (1 - covered) * 100 : 0;
+  const double covered = h.projectedLength > 0 ? h.coveredLength / h.projectedLength : 0;
+  const double lineScore = farLines ? (h.lineScoreSum / farLines + covered) / 2 : covered;
+  h.score = (lineScore * 0.8 + baseScore * 0.2) * 1000;
 }
 
 // A hypothesis that repeats another costs nothing of the budget.

@@ -2,7 +2,7 @@
 // Failures are thrown.
 #pragma once
 
-#include "geometricmatching/models/template_data.h"
+#include "geometricmatching/matching/template_data.h"
 #include "patternmatching/store/template_parts.h"
 
 namespace GeometricMatching {

@@ -25,6 +25,8 @@ float ShiftedRadicalInverse(uint64_t index) {
   return sum + 0.5f > 1 ? sum + 0.5f - 1 : sum + 0.5f;
 }
 
+// Where a template lies on the very pixels that it was cut from, it is compared with those, and not
+// with the image half a pixel beside them, where its reference point would put it.
 bool IsIdentityPose(const GeometricMatch& match, TemplateSize size) {
   return match.angle == 0 && match.scale == 1 && match.position.x == (size.width - 1) * 0.5 &&
          match.position.y == (size.height - 1) * 0.5;

@@ -1,7 +1,5 @@
-#include "frame/calls/export.h"
 #include "frame/calls/image_lists.h"
-#include "frame/objects/host_session.h"
-#include "frame/objects/thread_safe_object.h"
+#include "frame/calls/session_handles.h"
 #include "geometricmatching/sets/feature_records.h"
 #include "geometricmatching/sets/template_set.h"
 #include "platform/services/regions/roi.h"
@@ -13,28 +11,14 @@ struct MultipleGeometricPattern_struct : MultipleTemplateModel {};
 namespace {
 
 using Set = MultipleGeometricPattern_struct;
-using SetObject = ThreadSafeObject<Set, kNotAMultiTemplate>;
 
-constexpr HostSessionKind kHostKind{"OVRAGMMultipleTemplate", "OVRALumeno",
-                                    "OVRAGMMultipleTemplate", "GW_GMMultipleTemplateClose"};
+constexpr SessionHandles<Set, kNotAMultiTemplate> kSets{
+    {.name = "OVRAGMMultipleTemplate",
+     .olderComponent = "OVRALumeno",
+     .olderName = "OVRAGMMultipleTemplate",
+     .closeFunction = "GW_GMMultipleTemplateClose"}};
 
-Step HoldSet(const void* set, Access access = Access::kRead) {
-  return Hold(set, SetObject::Kind, access);
-}
-
-Set* SetOf(uint32_t refnum, const GW_Error_struct* error = nullptr) {
-  return static_cast<Set*>(HostSessionOrNull(refnum, error));
-}
-
-CallerResult<Set> NewHandle(MultipleTemplateModel model) {
-  return AdoptForCaller<DestroyThreadSafeObject>(SetObject::Create(Set{std::move(model)}));
-}
-
-void NewRefnum(MultipleTemplateModel model, uint32_t* refnum) {
-  CallerResult<Set> set = NewHandle(std::move(model));
-  kHostKind.Register(set.get(), refnum);
-  (void)set.release();
-}
+Step HoldSet(const Set* set, Access access = Access::kRead) { return kSets.Hold(set, access); }
 
 MultipleTemplateModel Learn(ImageList images, std::span<const std::string> names) {
   MultipleTemplateModel model;
@@ -69,7 +53,7 @@ extern "C" Set* ovraLearnMultipleGeometricPatterns(GRImage_struct* const* templa
       606, {NotNull(templateImages, labels), Require(count != UINT32_MAX, kCapacityExceeded)}, [&] {
         std::vector<std::string> names;
         for (const char* label : std::span(labels, count)) names.emplace_back(label ? label : "");
-        return NewHandle(Learn({templateImages, count}, names));
+        return kSets.New({Learn({templateImages, count}, names)});
       });
 }
 
@@ -106,7 +90,7 @@ extern "C" Set* ovraReadMultipleGeometricPatternFile(const char* path, char desc
   return CCallReturning(40358, {NotNull(path)}, [&] {
     const StoredTemplateSet stored = ReadMultipleGeometricPatternFileImpl(path);
     if (description) CopyText(stored.description, description);
-    return NewHandle(*stored.set);
+    return kSets.New({*stored.set});
   });
 }
 
@@ -117,7 +101,7 @@ extern "C" void GW_LearnMultipleGeometricPatterns(GWHandle templateImages, GWHan
     const std::vector<std::string> names = HostStrings(labels);
     MultipleTemplateModel model = Learn(ReferencedImages(templateImages), names);
     if (HostCount(options)) model.OverrideOptions(HostMatchOptions(options), names);
-    NewRefnum(std::move(model), set);
+    kSets.NewForHost({std::move(model)}, set);
   });
 }
 
@@ -126,7 +110,7 @@ extern "C" void GW_MatchMultipleGeometricPatterns(GW_GRImage_struct* image, uint
                                                   const GW_ROI* roi, GWHandle matches,
                                                   GWHandle calibratedMatches, GWHandle labels,
                                                   GW_Error_struct* error) {
-  const Set* stored = SetOf(refnum, error);
+  const Set* stored = kSets.Of(refnum, error);
   GWCall(610, error, {Read(image), HoldSet(stored)}, [&](auto* searched) {
     const AutoROI region = AutoROI::OrEmpty(roi);
     MultipleTemplateModel set = *stored;
@@ -145,23 +129,19 @@ extern "C" void GW_ReadMultipleGeometricTemplate(uint32_t* set, const char* path
   GWCall(40360, error, {NotNull(set, path)}, [&] {
     const StoredTemplateSet stored = ReadMultipleGeometricPatternFileImpl(path);
     CZRGWArray<char>(description)->Assign(stored.description);
-    NewRefnum(*stored.set, set);
+    kSets.NewForHost({*stored.set}, set);
   });
 }
 
 extern "C" void GW_WriteMultipleGeometricTemplate(uint32_t refnum, const char* path,
                                                   const char* description, GW_Error_struct* error) {
-  const Set* set = SetOf(refnum, error);
+  const Set* set = kSets.Of(refnum, error);
   GWCall(40361, error, {HoldSet(set), NotNull(path, description)},
          [&] { WriteMultipleGeometricPatternFileImpl(*set, path, description); });
 }
 
 extern "C" void GW_DisposeMultipleGeometricTemplate(uint32_t refnum, GW_Error_struct* error) {
-  GWCall(40362, error, {EvenAfterError()}, [&] {
-    Set* set = SetOf(refnum);
-    ThrowUnless(IsThreadSafeObject(set, SetObject::Kind), kNotAMultiTemplate);
-    kHostKind.Close(set);
-  });
+  GWCall(40362, error, {EvenAfterError()}, [&] { kSets.Close(refnum); });
 }
 
 extern "C" int GW_GMMultipleTemplateClose(void* session) {

@@ -1,3 +1,4 @@
+#include <map>
 #include <thread>
 
 #include "frame/objects/host_array.h"
@@ -45,6 +46,25 @@ TEST(TemplateSets, PlaceAndNameMixedPartsAlikeAfterAFile) {
   ASSERT_EQ(after.size(), 4u);
   for (size_t i = 0; i < after.size(); ++i)
     EXPECT_EQ(std::memcmp(&before[i], &after[i], sizeof after[i].pixel + 256), 0);
+}
+
+TEST(TemplateSets, FindTheSameInAnyOrderOfTheTemplates) {
+  const TestImage scene = PartScene(600, 600, PartGrid({kPlate, kAngle, kRing, kBracket}, 2, 2));
+  const TestImage angle = LearntPart(kAngle), bracket = LearntPart(kBracket);
+  const auto found = [&](std::array<GRImage_struct*, 2> images, std::array<const char*, 2> labels) {
+    const auto set = Owned(ovraLearnMultipleGeometricPatterns(images.data(), 2, labels.data()));
+    FeatureSearch search;
+    search.options.minimumScore = 600;
+    for (const char* label : labels)
+      ovraSetMultipleGeometricPatternsOptions(set.get(), label, nullptr, &search.options, nullptr);
+    std::map<std::string, std::array<float, 3>> poses;
+    for (const auto& match : SetMatches(scene, set.get()))
+      poses[match.label] = {match.position.x, match.position.y, match.angle};
+    return poses;
+  };
+  const auto poses = found({angle, bracket}, {"angle", "bracket"});
+  EXPECT_EQ(poses.size(), 2u);
+  EXPECT_EQ(found({bracket, angle}, {"bracket", "angle"}), poses);
 }
 
 TEST(TemplateSetsThreads, ServeSeveralSearchesAtOnce) {

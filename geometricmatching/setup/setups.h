@@ -76,13 +76,16 @@ struct KindSwitches {
   static constexpr KindSwitches None() { return {0, 0, 0, 0, 0, 0, 0, 0}; }
 };
 
-// Only the block is stored with a template. There `option9` is the least size of legs and
-// rectangles, `option10` their least aspect ratio, `option11` the least size of circles and arcs
-// and `option12` the least length of lines.
+// Only the block is stored with a template.
 struct LearnOptions {
   GPMLearnOptions block = kDefaultOptions<GPMLearnOptions>;
   double minimumSeparation = 5;  // of parallel lines
   KindSwitches kinds{};
+
+  uint32_t LeastSide() const { return block.option9; }        // of legs and rectangles
+  double LeastAspectRatio() const { return block.option10; }  // of these too
+  uint32_t LeastRadius() const { return block.option11; }     // of circles and arcs
+  uint32_t LeastLineLength() const { return block.option12; }
 };
 
 // What one feature-based match is asked for. Sets of templates store it with each template.

@@ -45,7 +45,8 @@ OVRA_API int ovraObjectTrackingGetSessionInfo(ObjectTrackingRefnum* session, uin
  * While there are objects, other bins or another algorithm wait for the end of the next step, which
  * learns every object anew where it was last found: whatever hides it then is learnt in its place.
  * All objects change, or none. If one cannot be learnt the change stays pending, and the step fails
- * if that object was found. The last call counts, so the present values cancel a change. */
+ * if that object was found. The last call counts, so the present values cancel a change. Deleting
+ * the last object forgets other bins that still wait: set them again. */
 OVRA_API int ovraObjectTrackingMeanShiftOptions(ObjectTrackingRefnum* session, uint32_t set,
                                                 int32_t* bins, double* updateRate,
                                                 int32_t* maxIterations);

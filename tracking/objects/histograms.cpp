@@ -9,7 +9,9 @@
 namespace Tracking {
 namespace {
 
-constexpr int kLeastSaturation = 10, kLeastLight = 128;
+// Fixed, since they decide what a tracker takes for its object.
+constexpr int kLeastSaturation = 10;  // of 255; below it a pixel counts as grey, whatever its hue
+constexpr int kLeastLight = 128;      // of a grey pixel that counts as light
 constexpr double kLeastShareOfWeight = 0.3;
 
 // The bins of 8-bit or 16-bit values that count from 0.
@@ -178,7 +180,9 @@ HistogramModel BinnedWindow::ObjectHistogram(const TrackedObjectState& kernel,
   std::vector<double> object(size_);
   double sum = 0;
   ForEachCell(*this, kernel, mask, [&](int entry, float weight, bool inMask) {
-    if (inMask) object[entry] += weight, sum += weight;
+    if (!inMask) return;
+    object[entry] += weight;
+    sum += weight;
   });
   ThrowUnless(sum >= FLT_EPSILON, kTrackingNoWeightedPixels);
   for (double& share : object) share /= sum;

@@ -12,17 +12,20 @@ namespace {
 
 using std::numbers::pi;
 
-constexpr double kProcessNoise[kKalmanSize] = {9, 9, 1, 1, 1};
-constexpr int kCentreProbe = 2;  // pixels
-constexpr double kShapeProbe = 0.1, kNoiseScale = 0.2;
-constexpr float kLeastDrop = 0.005f;
+// Of the Kalman filter; fixed, since they decide where an object is found.
+constexpr double kProcessNoise[kKalmanSize] = {9, 9, 1, 1, 1};  // variance that each frame adds
+constexpr int kCentreProbe = 2;      // pixels from the centre at which the similarity is compared
+constexpr double kShapeProbe = 0.1;  // the same for the shape, as a share of its values
+constexpr double kNoiseScale = 0.2;
+constexpr float kLeastDrop = 0.005f;  // of the similarity; a smaller one says as little
 
 // Goes the short way round: 0 and 180 are one direction.
 double LimitedAngle(double wanted, double previous, double largestTurn) {
   const double turn = std::remainder(wanted - previous, 180);
   if (std::abs(turn) <= largestTurn) return wanted == 180 && previous < 90 ? 0 : wanted;
   const double angle = previous + std::copysign(largestTurn, turn);
-  return angle < 0 ? angle + 180 : angle > 180 ? angle - 180 : angle;
+  if (angle < 0) return angle + 180;
+  return angle > 180 ? angle - 180 : angle;
 }
 
 int32_t LimitedSize(int32_t wanted, int32_t previous, double tolerance) {

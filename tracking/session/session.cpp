@@ -9,6 +9,7 @@ using namespace Tracking;
 namespace {
 
 constexpr double kPercent = 100;
+// Of a session that was made to read a file, but gets its first object without one.
 constexpr double kUpdateRateWithoutOptions = 0.01;
 
 void ConvertFractions(CallerOptions& options, double (*convert)(double)) {
@@ -18,7 +19,11 @@ void ConvertFractions(CallerOptions& options, double (*convert)(double)) {
 }
 
 void DropIdleTracker(TrackingSessionData& data) {
-  data.IsExtended() ? data.meanShift.reset() : data.extended.reset();
+  if (data.IsExtended()) {
+    data.meanShift.reset();
+  } else {
+    data.extended.reset();
+  }
 }
 
 template <class Record>
@@ -29,8 +34,9 @@ void Append(std::vector<Record>& objects, Record object, const GRImage_struct* f
   objects.push_back(std::move(object));
 }
 
-// Replaces `to`, which may be `from`, by all the objects converted, or leaves it and returns false:
-// an object that was not found may well be impossible to learn, and must not stop the others.
+// Replaces `to`, which may be `from`, by all the objects converted. Returns false and leaves it if
+// one that this step has not found cannot be converted: it may be hidden, and the next step may
+// find it. For one that was found, that is a failure.
 template <class From, class To, class Convert>
 bool ConvertAll(const std::vector<From>& from, std::vector<To>& to, const TrackReports& reports,
                 Convert convert) {
@@ -46,6 +52,12 @@ bool ConvertAll(const std::vector<From>& from, std::vector<To>& to, const TrackR
   return true;
 }
 
+uint32_t OtherThan(uint32_t algorithm) {
+  return algorithm == OVRA_TRACK_MEAN_SHIFT ? OVRA_TRACK_EXTENDED_MEAN_SHIFT
+                                            : OVRA_TRACK_MEAN_SHIFT;
+}
+
+// Both return whether the change was made.
 bool ChangeBins(TrackingSessionData& data, const GRImage_struct* frame,
                 const TrackReports& reports) {
   return data.WithRunning([&](auto& tracker) {
@@ -65,20 +77,21 @@ bool SwitchTracker(TrackingSessionData& data, const GRImage_struct* frame,
   };
   auto& plain = data.meanShift->objects;
   auto& extended = data.extended->objects;
-  if (!(data.IsExtended() ? ConvertAll(extended, plain, reports, toPlain)
-                          : ConvertAll(plain, extended, reports, toExtended)))
-    return false;
-  data.algorithm = !data.IsExtended();
+  const bool converted = data.IsExtended() ? ConvertAll(extended, plain, reports, toPlain)
+                                           : ConvertAll(plain, extended, reports, toExtended);
+  if (!converted) return false;
+  data.algorithm = OtherThan(data.algorithm);
   DropIdleTracker(data);
   return true;
 }
 
 void ApplyPendingChange(TrackingSessionData& data, const GRImage_struct* frame,
                         const TrackReports& reports) {
-  const bool switches = data.pendingChange == data.SwitchCode();
-  if (!switches && data.pendingChange != data.BinsCode()) return;
-  HistogramSize(frame->type, data.pendingBins);
-  if (!(switches ? SwitchTracker : ChangeBins)(data, frame, reports)) return;
+  if (!data.IsSwitchPending() && !data.AreBinsPending()) return;
+  HistogramSize(frame->type, data.pendingBins);  // throws for more than this type allows
+  const bool changed = data.IsSwitchPending() ? SwitchTracker(data, frame, reports)
+                                              : ChangeBins(data, frame, reports);
+  if (!changed) return;
   data.WithRunning([&](auto& tracker) { tracker.options.bins = data.pendingBins; });
   data.pendingChange = PendingChange::kNone;
 }
@@ -129,7 +142,8 @@ void ObjectTrackingRefnum::AddObject(const GRImage_struct* frame, const ROI_stru
 void ObjectTrackingRefnum::DeleteObject(int32_t index) {
   ThrowUnless(size_t(index) < Data().ObjectCount(), kTrackingBadDeleteIndex);
   data->WithRunning([&](auto& tracker) { tracker.objects.erase(tracker.objects.begin() + index); });
-  if (data->ObjectCount() == 0 && data->pendingChange != data->SwitchCode())
+  // Without objects a change of bins is forgotten, and the running tracker keeps the old ones.
+  if (data->ObjectCount() == 0 && !data->IsSwitchPending())
     data->pendingChange = PendingChange::kNone;
 }
 
@@ -153,8 +167,8 @@ const std::string& ObjectTrackingRefnum::GetObjectInfo(int32_t index, GRImage_st
 }
 
 void ObjectTrackingRefnum::GetInfo(uint32_t* algorithm, uint32_t* objectCount) {
-  const bool switches = Data().pendingChange == Data().SwitchCode();
-  *algorithm = data->IsExtended() != switches;
+  const uint32_t running = Data().algorithm;
+  *algorithm = data->IsSwitchPending() ? OtherThan(running) : running;
   *objectCount = uint32_t(data->ObjectCount());
 }
 
@@ -167,7 +181,7 @@ CallerOptions ObjectTrackingRefnum::GetOptions(TrackingAlgorithm_enum algorithm)
     ThrowUnless(Data().extended.has_value(), kTrackingNoExtendedMeanShiftData);
     options = {data->extended->options, data->extended->limits};
   }
-  if (algorithm == data->algorithm && data->pendingChange == data->BinsCode())
+  if (algorithm == data->algorithm && data->AreBinsPending())
     options.search.bins = data->pendingBins;
   ConvertFractions(options, [](double fraction) { return fraction * kPercent; });
   return options;
@@ -177,17 +191,18 @@ void ObjectTrackingRefnum::SetOptions(TrackingAlgorithm_enum algorithm, CallerOp
   CheckOptions(options.search, options.limits, kPercent);
   ConvertFractions(options, [](double percentage) { return percentage / kPercent; });
   if (!data) data.emplace();
-  const int32_t bins = options.search.bins;
+  const int32_t wantedBins = options.search.bins;
   data->pendingChange = PendingChange::kNone;
   if (data->ObjectCount() == 0) {
-    data->algorithm = algorithm;
+    data->algorithm = algorithm;  // at once
   } else if (algorithm != data->algorithm) {
     data->pendingChange = data->SwitchCode();
   } else {
+    // The objects' histograms still have the old bins.
     options.search.bins = data->WithRunning([](auto& tracker) { return tracker.options.bins; });
-    if (options.search.bins != bins) data->pendingChange = data->BinsCode();
+    if (options.search.bins != wantedBins) data->pendingChange = data->BinsCode();
   }
-  if (data->pendingChange != PendingChange::kNone) data->pendingBins = bins;
+  if (data->pendingChange != PendingChange::kNone) data->pendingBins = wantedBins;
   if (algorithm == data->algorithm) DropIdleTracker(*data);
 
   if (algorithm == OVRA_TRACK_MEAN_SHIFT) {
@@ -195,7 +210,8 @@ void ObjectTrackingRefnum::SetOptions(TrackingAlgorithm_enum algorithm, CallerOp
     data->meanShift->options = options.search;
   } else {
     if (!data->extended) data->extended.emplace();
-    data->extended->options = options.search, data->extended->limits = options.limits;
+    data->extended->options = options.search;
+    data->extended->limits = options.limits;
   }
 }
 
@@ -208,10 +224,11 @@ TrackReports ObjectTrackingRefnum::TrackObjects(const GRImage_struct* frame, int
     if (frame->type != OVRA_IMAGE_FLOAT) HistogramSize(frame->type, tracker.options.bins);
     for (auto& object : tracker.objects) {
       ThrowUnless(object.model.pixelType == EffectiveType(frame), kTrackingTypeDiffers);
-      if (const auto sighting = TrackObject(frame, tracker, minimumScore, object))
+      if (const auto sighting = TrackObject(frame, tracker, minimumScore, object)) {
         reports.Add(object.label, *sighting, calibration);
-      else
+      } else {
         reports.AddMissing(object.label);
+      }
     }
   });
   ApplyPendingChange(*data, frame, reports);

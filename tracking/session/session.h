@@ -1,5 +1,12 @@
 // An object-tracking session; ovra/object_tracking.h has the rules. Failures are thrown, and the
 // caller holds the session's lock.
+//
+// One of two trackers runs. Other bins, or the other tracker, need a frame from which every object
+// is learnt anew, so while there are objects a change waits for the end of the next step:
+//
+//   SetOptions     notes the change in `pendingChange` and `pendingBins`
+//   TrackObjects   follows the objects as before, then converts them all, and the change is done;
+//                  if one that was lost cannot be converted, it waits for the step after
 #pragma once
 
 #include <optional>
@@ -10,7 +17,8 @@
 
 namespace Tracking {
 
-// What the next step does to all objects. Stored in files: the values are fixed.
+// What the next step does to all objects. Stored in files: the values are fixed. They name the
+// tracker, too, so only two of them are possible at a time.
 enum class PendingChange : int32_t {
   kNone,
   kMeanShiftBins,
@@ -23,6 +31,7 @@ enum class PendingChange : int32_t {
 // objects, while a switch to it is pending.
 struct TrackingSessionData {
   bool IsExtended() const { return algorithm == OVRA_TRACK_EXTENDED_MEAN_SHIFT; }
+  // The codes of the two changes that the running tracker can be waiting for.
   PendingChange SwitchCode() const {
     using enum PendingChange;
     return IsExtended() ? kSwitchToMeanShift : kSwitchToExtendedMeanShift;
@@ -31,6 +40,10 @@ struct TrackingSessionData {
     using enum PendingChange;
     return IsExtended() ? kExtendedMeanShiftBins : kMeanShiftBins;
   }
+  bool IsSwitchPending() const { return pendingChange == SwitchCode(); }
+  bool AreBinsPending() const { return pendingChange == BinsCode(); }
+
+  // Returns what `body` makes of the running tracker.
   decltype(auto) WithRunning(auto body) {
     return IsExtended() ? body(*extended) : body(*meanShift);
   }
@@ -43,8 +56,8 @@ struct TrackingSessionData {
   std::optional<MeanShiftData> meanShift = MeanShiftData{};
   std::optional<ExtendedMeanShiftData> extended;
   PendingChange pendingChange = PendingChange::kNone;
-  int32_t pendingBins = 8;
-  int32_t width = 640, height = 480;
+  int32_t pendingBins = 8;            // of the tracker that runs after the change
+  int32_t width = 640, height = 480;  // of the frames
 };
 
 // Options as callers give them, with percentages for the fractions.

@@ -1,7 +1,5 @@
-#include "frame/calls/export.h"
+#include "frame/calls/session_handles.h"
 #include "frame/objects/host_array.h"
-#include "frame/objects/host_session.h"
-#include "frame/objects/thread_safe_object.h"
 #include "gw/object_tracking.h"
 #include "platform/services/regions/roi.h"
 #include "platform/services/runtime/encoding.h"
@@ -12,29 +10,17 @@ using namespace Tracking;
 namespace {
 
 using Session = ObjectTrackingRefnum;
-using SessionObject = ThreadSafeObject<Session, kNotATrackingSession>;
 
-constexpr HostSessionKind kHostKind{"OVRAObjectTrackingSession", "OVRAObjectTracking",
-                                    "ObjectTrackingRefnum", "GW_ObjectTrackingClose"};
+constexpr SessionHandles<Session, kNotATrackingSession> kSessions{
+    {.name = "OVRAObjectTrackingSession",
+     .olderComponent = "OVRAObjectTracking",
+     .olderName = "ObjectTrackingRefnum",
+     .closeFunction = "GW_ObjectTrackingClose"}};
 
 Step HoldSession(const Session* session, Access access = Access::kWrite) {
-  return Hold(session, SessionObject::Kind, access);
+  return kSessions.Hold(session, access);
 }
 Step RequireScore(uint32_t score) { return Require(score <= kPerfectScore, kTrackingBadMinScore); }
-
-CallerResult<Session> NewSession(std::optional<TrackingSessionData> data) {
-  return AdoptForCaller<DestroyThreadSafeObject>(SessionObject::Create(Session{std::move(data)}));
-}
-
-Session* NewHostSession(std::optional<TrackingSessionData> data, uint32_t* refnum) {
-  CallerResult<Session> session = NewSession(std::move(data));
-  kHostKind.Register(session.get(), refnum);
-  return session.release();
-}
-
-Session* SessionOf(uint32_t refnum, const GW_Error_struct* error) {
-  return static_cast<Session*>(HostSessionOrNull(refnum, error));
-}
 
 char* TextForCaller(const std::string& text) {
   return CopyToCaller<char>({text.c_str(), text.size() + 1}).release();
@@ -97,7 +83,8 @@ void AccessOptions(Session& session, uint32_t set, const OptionPointers& at) {
     return session.SetOptions(algorithm, options);
   }
   const auto [search, limits] = session.GetOptions(algorithm);
-  *at.bins = search.bins, *at.updateRate = search.updateRate,
+  *at.bins = search.bins;
+  *at.updateRate = search.updateRate;
   *at.maxIterations = search.maxIterations;
   SetIfGiven(at.scale, limits.scaleTolerance);
   SetIfGiven(at.angle, limits.maxAngleChange);
@@ -120,7 +107,7 @@ std::string ReadSession(Session& session, StringEncoding encoding, const char* p
 
 void WriteHostSession(StringEncoding encoding, uint32_t refnum, const char* path, const char* info,
                       GW_Error_struct* error, const char* name = __builtin_FUNCTION()) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(
       652, error, {HoldSession(session, Access::kRead), NotNull(path, info)},
       [&] { WriteSession(*session, encoding, path, info); }, name);
@@ -132,8 +119,8 @@ void ReadHostSession(StringEncoding encoding, uint32_t* refnum, const char* path
   const auto read = [&] {
     *objectCount = 0;
     ThrowUnless(refnum && *refnum, kNotATrackingSession);
-    Session* session = SessionOf(*refnum, nullptr);
-    if (!session) session = NewHostSession({}, refnum);
+    Session* session = kSessions.Of(*refnum, /*error=*/nullptr);
+    if (!session) session = kSessions.NewForHost({}, refnum);
     return RunLocked({HoldSession(session)}, [&] {
       const std::string text = ReadSession(*session, encoding, path, algorithm, objectCount);
       CZRGWArray<char>(info)->Assign(text);
@@ -145,12 +132,12 @@ void ReadHostSession(StringEncoding encoding, uint32_t* refnum, const char* path
 }  // namespace
 
 extern "C" Session* ovraObjectTrackingCreateSession() {
-  return CCallReturning(40593, {}, [] { return NewSession(TrackingSessionData{}); });
+  return CCallReturning(40593, {}, [] { return kSessions.New({TrackingSessionData{}}); });
 }
 
 extern "C" int ovraObjectTrackingCloseSession(Session* session) {
   return CCall(40594, {}, [&] {
-    ThrowUnless(IsThreadSafeObject(session, SessionObject::Kind), kNotATrackingSession);
+    kSessions.Check(session);
     return DestroyThreadSafeObject(session);
   });
 }
@@ -246,15 +233,12 @@ extern "C" int ovraObjectTrackingEMeanShiftOptions(Session* session, uint32_t se
 }
 
 extern "C" void GW_CreateObjectTrackingRefnum(uint32_t* refnum, GW_Error_struct* error) {
-  GWCall(649, error, {NotNull(refnum)}, [&] { NewHostSession(TrackingSessionData{}, refnum); });
+  GWCall(649, error, {NotNull(refnum)},
+         [&] { kSessions.NewForHost({TrackingSessionData{}}, refnum); });
 }
 
 extern "C" void GW_CloseObjectTrackingRefnum(uint32_t refnum, GW_Error_struct* error) {
-  GWCall(650, error, {EvenAfterError()}, [&] {
-    Session* session = SessionOf(refnum, nullptr);
-    ThrowUnless(IsThreadSafeObject(session, SessionObject::Kind), kNotATrackingSession);
-    kHostKind.Close(session);
-  });
+  GWCall(650, error, {EvenAfterError()}, [&] { kSessions.Close(refnum); });
 }
 
 extern "C" int GW_ObjectTrackingClose(void* session) { return DestroyThreadSafeObject(session); }
@@ -284,21 +268,21 @@ extern "C" void GW_WriteObjectTrackingRefnumNG(uint32_t refnum, const char* path
 extern "C" void GW_AddObjectTrackingInstance(uint32_t refnum, const GW_GRImage_struct* frame,
                                              const GW_ROI* roi, GWHandle label,
                                              GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(653, error, {Read(frame), HoldSession(session)},
          [&](auto* image) { session->AddObject(image, AutoROI::OrEmpty(roi), HostString(label)); });
 }
 
 extern "C" void GW_DeleteObjectTrackingInstance(uint32_t refnum, int32_t index,
                                                 GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(654, error, {HoldSession(session)}, [&] { session->DeleteObject(index); });
 }
 
 extern "C" void GW_SetMeanShiftOptions(uint32_t refnum, uint32_t set, int32_t* bins,
                                        double* updateRate, int32_t* maxIterations,
                                        GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(655, error, {HoldSession(session), NotNull(bins, updateRate, maxIterations)}, [&] {
     AccessOptions(*session, set, {bins, updateRate, maxIterations});
   });
@@ -308,7 +292,7 @@ extern "C" void GW_SetEMeanShiftOptions(uint32_t refnum, uint32_t set, int32_t* 
                                         double* updateRate, double* scale, double* angle,
                                         double* aspectRatio, int32_t* maxIterations,
                                         GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   const Step given = NotNull(bins, updateRate, scale, angle, aspectRatio, maxIterations);
   GWCall(656, error, {HoldSession(session), given}, [&] {
     AccessOptions(*session, set, {bins, updateRate, maxIterations, scale, angle, aspectRatio});
@@ -318,7 +302,7 @@ extern "C" void GW_SetEMeanShiftOptions(uint32_t refnum, uint32_t set, int32_t* 
 extern "C" void GW_TrackObjectTrackingInstances(uint32_t refnum, const GW_GRImage_struct* frame,
                                                 uint32_t minimumScore, GWHandle pixelReports,
                                                 GWHandle realWorldReports, GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(657, error, {RequireScore(minimumScore), Read(frame), HoldSession(session)},
          [&](auto* image) {
            const TrackReports reports = session->TrackObjects(image, int(minimumScore));
@@ -329,14 +313,14 @@ extern "C" void GW_TrackObjectTrackingInstances(uint32_t refnum, const GW_GRImag
 
 extern "C" void GW_GetObjectTrackingSessionInfo(uint32_t refnum, uint32_t* algorithm,
                                                 uint32_t* objectCount, GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(658, error, {HoldSession(session), NotNull(algorithm, objectCount)},
          [&] { session->GetInfo(algorithm, objectCount); });
 }
 
 extern "C" void GW_SetInitialObjectPosition(uint32_t refnum, int32_t index, double x, double y,
                                             double angle, GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(659, error, {HoldSession(session)}, [&] {
     session->SetInitialPosition(index, {x, y}, angle);
   });
@@ -344,7 +328,7 @@ extern "C" void GW_SetInitialObjectPosition(uint32_t refnum, int32_t index, doub
 
 extern "C" void GW_RenameObjectTrackingLabel(uint32_t refnum, int32_t index, GWHandle label,
                                              GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(660, error, {HoldSession(session)},
          [&] { session->Data().Object(index).label = HostString(label); });
 }
@@ -353,7 +337,7 @@ extern "C" void GW_GetObjectTrackingInstance(uint32_t refnum, int32_t index,
                                              GW_GRImage_struct* image, GWHandle label,
                                              PointDouble* position, double* angle,
                                              GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(661, error, {WriteIfGiven(image), HoldSession(session), NotNull(position, angle)},
          [&](auto* picture) {
            CZRGWArray<char>(label)->Assign(session->GetObjectInfo(index, picture, position, angle));
@@ -364,7 +348,7 @@ extern "C" void GW_GetObjectTrackingBackprojectedImage(uint32_t refnum,
                                                        const GW_GRImage_struct* source,
                                                        GW_GRImage_struct* destination,
                                                        const GW_ROI* roi, GW_Error_struct* error) {
-  Session* session = SessionOf(refnum, error);
+  Session* session = kSessions.Of(refnum, error);
   GWCall(661, error, {Read(source), Write(destination), HoldSession(session)},
          [&](auto* from, auto* to) {
            session->GetBackprojectedImage(from, to, AutoROI::OrEmpty(roi));

@@ -86,20 +86,24 @@ void ExchangeSessionData(PropertyExchange& exchange, TrackingSessionData& data) 
   exchange(data.algorithm, data.reserved, hasTrackers, count);
   ThrowUnless(data.algorithm <= OVRA_TRACK_EXTENDED_MEAN_SHIFT, kTrackingBadAlgorithm);
   const auto exchangeTracker = [&](bool extended) {
-    extended ? ExchangeTracker(exchange, data.extended, hasTrackers == 1)
-             : ExchangeTracker(exchange, data.meanShift, hasTrackers == 1);
+    if (extended) {
+      ExchangeTracker(exchange, data.extended, hasTrackers == 1);
+    } else {
+      ExchangeTracker(exchange, data.meanShift, hasTrackers == 1);
+    }
   };
   exchangeTracker(data.IsExtended());
   exchange(data.pendingChange);
-  if (data.pendingChange == data.SwitchCode()) exchangeTracker(!data.IsExtended());
+  if (data.IsSwitchPending()) exchangeTracker(!data.IsExtended());
   exchange(data.pendingBins, data.width, data.height);
   if (!exchange.IsLoading()) return;
 
   Expect(count == data.ObjectCount());
   Expect(data.pendingChange == PendingChange::kNone ||
          (data.pendingBins >= kFewestBins && data.pendingBins <= kMostBins));
-  if (data.meanShift && data.extended)
-    data.IsExtended() ? data.meanShift->objects.clear() : data.extended->objects.clear();
+  // The tracker that is waited for has no objects.
+  if (data.meanShift && data.IsExtended()) data.meanShift->objects.clear();
+  if (data.extended && !data.IsExtended()) data.extended->objects.clear();
   if (data.meanShift) Check(*data.meanShift, data);
   if (data.extended) Check(*data.extended, data);
 }

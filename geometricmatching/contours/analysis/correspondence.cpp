@@ -119,14 +119,19 @@ class ReferenceStretch {
       : points_(points),
         first_(first),
         wraps_(2 * std::abs(last - first) > std::ssize(points)),
-        steps_(last - first - (wraps_ ? (last > first ? 1 : -1) * std::ssize(points) : 0)) {}
+        steps_(last - first) {
+    if (wraps_) steps_ += last > first ? -std::ssize(points) : std::ssize(points);
+  }
 
   bool wraps() const { return wraps_; }
   int64_t steps() const { return steps_; }  // signed
 
   PointDouble operator[](int64_t offset) const {
-    const int64_t index = first_ + offset, count = std::ssize(points_);
-    return points_[index < 0 ? index + count : index >= count ? index - count : index];
+    const int64_t count = std::ssize(points_);
+    int64_t index = first_ + offset;
+    if (index < 0) index += count;
+    if (index >= count) index -= count;
+    return points_[index];
   }
 
   // Among its vertices, and the segments that lead to them from the vertex of lower index.
@@ -151,7 +156,7 @@ class ReferenceStretch {
  private:
   Points points_;
   int64_t first_;
-  bool wraps_;
+  bool wraps_;  // passes the start of the list
   int64_t steps_;
 };
 

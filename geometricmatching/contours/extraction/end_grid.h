@@ -50,7 +50,11 @@ class EndGrid {
       for (int x = first.x; x <= last.x; ++x) {
         for (uint32_t* link = &Head(x, y); *link != kNone;) {
           Entry& entry = entries_[*link];
-          visit(entry.id) ? void(link = &entry.next) : void(*link = entry.next);
+          if (visit(entry.id)) {
+            link = &entry.next;
+          } else {
+            *link = entry.next;
+          }
         }
       }
     }

@@ -26,7 +26,11 @@ class CheapestFirst {
       const Connection next = queue_.top();
       queue_.pop();
       if (!network_.Exists(next.from.curve) || Key(next) != Key(Best(next.from))) continue;
-      network_.Exists(next.to.curve) ? Join(next) : FindBest(next.from);
+      if (network_.Exists(next.to.curve)) {
+        Join(next);
+      } else {
+        FindBest(next.from);
+      }
     }
   }
 

@@ -74,11 +74,16 @@ SearchPath::SearchPath(const ROI_struct* roi, uint32_t direction) : direction_(d
                   IsStraight() == (contour->kind != OVRA_CONTOUR_ANNULUS),
               kContourBadDirection);
   if (IsStraight()) {
-    constexpr int kCorners[4][3] = {{0, 1, 2}, {1, 0, 3}, {0, 2, 1}, {2, 0, 3}};
+    // The corners are 0 1 in the upper row and 2 3 in the lower one.
+    struct Corners {
+      int origin, lineEnd, sideEnd;
+    };
+    constexpr Corners kByDirection[] = {{0, 1, 2}, {1, 0, 3}, {0, 2, 1}, {2, 0, 3}};
     const ROIRotatedGeometry shape = GeometryOf(contour);
-    origin_ = shape.corners[kCorners[direction][0]];
-    lineEnd_ = shape.corners[kCorners[direction][1]];
-    sideEnd_ = shape.corners[kCorners[direction][2]];
+    const auto [origin, lineEnd, sideEnd] = kByDirection[direction];
+    origin_ = shape.corners[origin];
+    lineEnd_ = shape.corners[lineEnd];
+    sideEnd_ = shape.corners[sideEnd];
     referenceAngle_ = shape.angle;
   } else {
     ThrowIfError(ConvertContourToAnnulus(contour, &annulus_));
@@ -126,7 +131,8 @@ double SearchPath::PositionAlongSide(PointDouble point) const {
 
 void SearchPath::ForEachSeed(int step, const ImageInfo& image, SeedSink sink) const {
   if (IsStraight()) return ForEachStraightSeed(step, image, sink);
-  IsRadial() ? ForEachRadialSeed(step, image, sink) : ForEachCircularSeed(step, image, sink);
+  if (IsRadial()) return ForEachRadialSeed(step, image, sink);
+  ForEachCircularSeed(step, image, sink);
 }
 
 void SearchPath::ForEachStraightSeed(int step, const ImageInfo& image, SeedSink sink) const {

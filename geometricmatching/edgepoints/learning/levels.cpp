@@ -87,11 +87,12 @@ Points Marked(const Points& points, std::span<const uint8_t> marks) {
   return marked;
 }
 
-// Offers the factor to the searches that lose few enough points at it, and returns the survivors.
+// Searches with one, two and three tables may start at the factor if few enough points of the last
+// of these are lost at it; each keeps the first, coarsest one. Returns the points that survive.
 Points TestSubsamplingFactor(const GRImage_struct* image, const CurveOptions& options,
                              const Points& points, std::span<const int> tables, uint32_t factor,
                              Model& model) {
-  constexpr double kLargestLoss[kTableCount] = {0.7, 0.5, 0};
+  constexpr double kLargestLoss[kTableCount] = {0.7, 0.5, 0};  // fixed: it decides what is found
   const LevelImage level(image, factor);
   const Points coarse = PointsOf(CurvesAtFactor(level, factor, options, model.maskImage));
   const std::vector<int> coarseTables = AssignTables(coarse);
@@ -208,6 +209,7 @@ uint32_t ChooseSubsamplingFactor(const GRImage_struct* image, const CurveOptions
     shrinking = OptionsAtFactor(shrinking, factor);
     Points survivors = TestSubsamplingFactor(image, shrinking, points, tables, factor, model);
     if (factor != 2) continue;
+    // Detail that half the size loses more than half of can only be searched for at the full size.
     if (points.size() > 2 * (survivors.size() + kTableCount)) {
       starts = {};
       break;
@@ -221,6 +223,7 @@ uint32_t ChooseSubsamplingFactor(const GRImage_struct* image, const CurveOptions
   for (int32_t& start : starts) start = std::max(start, 1);
   starts[1] = std::min(starts[1], starts[0]);
 
+  // The edge points are those that a level of half the size has, or else all of long enough curves.
   if (chosen > 2) {
     const LevelImage half(image, 2);
     const Points coarse =

@@ -1,77 +1,108 @@
+// The end of a bar: two parallel sides, and a base that closes them at one end.
+//
+//   farEnd1 *--------------- * crossing1
+//                            |
+//             angle <--      * location
+//                            |
+//   farEnd2 *--------------- * crossing2
+//
+// Real sides and bases are cut short by round corners, or run on, so the crossings are those of the
+// straight lines through them. What counts as an end decides which parts are found: all numbers
+// here are fixed.
+
 #include "geometricmatching/features/linear/common.h"
 #include "geometricmatching/features/point_grid.h"
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/features/target_features.h"
 
 namespace GeometricMatching {
 namespace {
 
-// Between the perpendicular of the sides and the segment that closes them.
 constexpr double kLargestSlant = ToRadians(20);
+// As shares of the way between the crossings: how much of it the base covers, and by how much the
+// base runs on beyond it.
+constexpr double kLeastCover = 0.3, kMostOverhang = 0.1;
 
 double MeanSideLength(const ParallelLines& sides) {
   return (sides.first->length + sides.second->length) / 2;
 }
 
+// By how much the base is off a right angle to the sides.
 double SlantOf(const PolylineSegmentData& base, const ParallelLines& sides) {
   return UndirectedDifference(base.angle, sides.angle - kQuarterTurn);
 }
 
-bool RatioAdmitted(double ratio, const LegOptions& options) {
-  return ratio >= options.minRatio && ratio < 1 / options.minRatio;
+// A bar may be much longer than wide, or the reverse.
+bool IsRatioAdmitted(double widthByLength, const LegOptions& options) {
+  return widthByLength >= options.minRatio && widthByLength < 1 / options.minRatio;
 }
 
 bool LegPairAdmissible(const ParallelLines& sides, const LegOptions& options) {
   constexpr double kLeastOverlap = 0.25;
   return sides.overlaps && sides.overlapRatio >= kLeastOverlap &&
          options.pairDistanceCheck(sides.separation) && options.pairAngleCheck(sides.angle) &&
-         RatioAdmitted(sides.separation / MeanSideLength(sides), options);
+         IsRatioAdmitted(sides.separation / MeanSideLength(sides), options);
 }
 
-// From the far end of the side to where the base crosses it, if that is near the other end.
+// From the far end of the side to where the line through the base crosses it. Nothing for a side
+// that stops short of the crossing, or runs past it, by too much.
 std::optional<LineSegment> SideUpTo(LineSegment base, const PolylineSegmentData& side,
                                     double meanLength) {
-  constexpr double kMostInside = 0.1, kMostOutside = 0.4;
+  constexpr double kMostShort = 0.4, kMostPast = 0.1;  // of the mean length, and of its own
   const PointDouble crossing = Intersection(EndsOf(side), base);
   const double toStart = PointLength(*side.start - crossing);
   const double toEnd = PointLength(*side.end - crossing);
   const auto [nearer, farther] = std::minmax(toStart, toEnd);
-  if (!(nearer <= kMostOutside * meanLength)) return {};
-  if (farther < side.length && nearer > kMostInside * side.length) return {};
+  const bool runsPast = farther < side.length;
+  if (!(nearer <= kMostShort * meanLength)) return {};
+  if (runsPast && nearer > kMostPast * side.length) return {};
   return LineSegment{toStart < toEnd ? *side.end : *side.start, crossing};
 }
 
+double StrengthOf(SegmentCover cover, double slant, const LegOptions& options) {
+  const double penalty = 1 - options.coverageWeight;
+  const double coverScore = 1 - penalty * (1 - cover.covered) / (1 - kLeastCover);
+  const double overhangScore = 1 - penalty * cover.overhang / kMostOverhang;
+  const double squareness = 1 - slant / (kQuarterTurn / 2);
+  return 0.75 * (0.7 * coverScore + 0.3 * overhangScore) + 0.25 * squareness;
+}
+
+// Appends the leg that the three make, if any.
 void MakeLegFromSegments(const ParallelLines& sides, const PolylineSegmentData& base,
                          const LegOptions& options, std::vector<Leg>& legs) {
-  constexpr double kLeastCover = 0.3, kMostOverhang = 0.1;
-  Leg leg;
-  leg.parallelLines = &sides, leg.length = MeanSideLength(sides);
-  auto a = SideUpTo(EndsOf(base), *sides.first, leg.length);
-  if (!a) return;
-  auto b = SideUpTo(EndsOf(base), *sides.second, leg.length);
-  if (!b) return;
+  const double length = MeanSideLength(sides);
+  auto side1 = SideUpTo(EndsOf(base), *sides.first, length);
+  if (!side1) return;
+  auto side2 = SideUpTo(EndsOf(base), *sides.second, length);
+  if (!side2) return;
 
-  leg.width = (sides.SecondLine().DistanceTo(a->end) + sides.FirstLine().DistanceTo(b->end)) / 2;
-  if (!options.widthCheck(leg.width) || !RatioAdmitted(leg.width / leg.length, options)) return;
-  const auto [covered, overhang] = LineSegment{a->end, b->end}.CoverBy(EndsOf(base));
-  if (!(base.length / leg.width >= kLeastCover && covered > kLeastCover &&
-        overhang < kMostOverhang))
+  const double width =
+      (sides.SecondLine().DistanceTo(side1->end) + sides.FirstLine().DistanceTo(side2->end)) / 2;
+  if (!options.widthCheck(width) || !IsRatioAdmitted(width / length, options)) return;
+  const SegmentCover cover = LineSegment{side1->end, side2->end}.CoverBy(EndsOf(base));
+  if (!(base.length / width >= kLeastCover && cover.covered > kLeastCover &&
+        cover.overhang < kMostOverhang))
     return;
 
-  const LineSegment axis = MidlineOf(*a, *b);
+  // Along the parallel lines, towards the far ends.
+  const LineSegment axis = MidlineOf(*side1, *side2);
   const bool opposite =
       DirectedDifference(sides.angle, FeatureAngle(axis.start - axis.end)) > kQuarterTurn;
-  leg.location = axis.end;
-  leg.angle = opposite ? SignedRadians(sides.angle + std::numbers::pi) : sides.angle;
-  if (!options.angleCheck(leg.angle) || DirectedDifference(a->Angle(), b->Angle()) >= kQuarterTurn)
-    return;
+  const double angle = opposite ? SignedRadians(sides.angle + std::numbers::pi) : sides.angle;
+  const bool sidesAgree = DirectedDifference(side1->Angle(), side2->Angle()) < kQuarterTurn;
+  if (!options.angleCheck(angle) || !sidesAgree) return;
 
-  if (a->SideOf(b->end) <= 0) std::swap(a, b);
-  leg.farEnd1 = a->start, leg.crossing1 = a->end, leg.crossing2 = b->end, leg.farEnd2 = b->start;
-  const double penalty = 1 - options.coverageWeight;
-  const double fit = 0.7 * (1 - penalty * (1 - covered) / (1 - kLeastCover)) +
-                     0.3 * (1 - penalty * overhang / kMostOverhang);
-  leg.strength = 0.75 * fit + 0.25 * (1 - SlantOf(base, sides) / (kQuarterTurn / 2));
-  legs.push_back(leg);
+  if (side1->SideOf(side2->end) <= 0) std::swap(side1, side2);  // into the order of the drawing
+  Leg& leg = legs.emplace_back();
+  leg.farEnd1 = side1->start;
+  leg.crossing1 = side1->end;
+  leg.crossing2 = side2->end;
+  leg.farEnd2 = side2->start;
+  leg.location = axis.end;
+  leg.width = width;
+  leg.length = length;
+  leg.angle = angle;
+  leg.parallelLines = &sides;
+  leg.strength = StrengthOf(cover, SlantOf(base, sides), options);
 }
 
 // Sides from one curve count for more than strength.
@@ -111,7 +142,8 @@ void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstPair,
 }
 
 void ExtractLegsByDirection(FeatureContainers& features, const ExtractionOptionsTable& table) {
-  constexpr double kShortestBase = 0.75 * 0.3, kLongestBase = 1.2 * 1.25;  // of the separation
+  // Of the separation: what is shorter or longer cannot fit the width.
+  constexpr double kShortestBase = 0.75 * kLeastCover, kLongestBase = 1.5;
   if (!table.legs) return;
   const auto index = SegmentsByAngle(features.curves, kLargestSlant,
                                      [](auto& segment) { return segment.length > 0; });
@@ -145,7 +177,7 @@ FeatureReport Leg::Report() const {
                     width}};
 }
 
-void Leg::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+void Leg::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                           MatchCandidates& candidates) const {
   for (const Leg& other : target.features.legs) {
     MatchCandidate candidate = CandidateWith(other);

@@ -1,10 +1,12 @@
 #include "geometricmatching/features/linear/common.h"
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/features/target_features.h"
 #include "geometry/fits/line_fit.h"
 #include "geometry/turns.h"
 
 namespace GeometricMatching {
 namespace {
+
+// The tolerances of this file are fixed, since they decide which parts are found.
 
 bool LinesDuplicate(const Line& a, const Line& b) {
   constexpr double kLargestAngle = ToRadians(2), kMeanDistance = 1.5;
@@ -38,36 +40,42 @@ void SetEnds(Line& line, LineSegment ends) {
 
 }  // namespace
 
+Line::Line(const PolylineSegmentData& of)
+    : Feature(FeatureKind::kLine),
+      segment(&of),
+      angle(UndirectedRadians(of.angle)),
+      fittedAngle(of.angle) {
+  SetEnds(*this, EndsOf(of));
+  location = center;
+  strength = -1;
+}
+
 void ExtractLines(const ModelCurve& curve, FeatureContainers& features,
                   const ExtractionOptionsTable& table) {
   if (!table.lines) return;
   for (const PolylineSegmentData& segment : curve.segments) {
     if (!table.lines->lengthCheck(segment.length)) continue;
-    Line& line = features.lines.emplace_back();
-    SetEnds(line, EndsOf(segment));
-    line.segment = &segment, line.location = line.center, line.strength = -1;
-    line.angle = UndirectedRadians(segment.angle), line.fittedAngle = segment.angle;
+    Line& line = features.lines.emplace_back(segment);
     if (table.learning) RefineLineByFit(line);
   }
 }
 
-void RefineLineByFit(const Line& line) {
+void RefineLineByFit(Line& line) {
   constexpr LineFitOptions kOptions{.minimumScore = 750, .pixelRadius = 3, .maxIterations = 2000};
   constexpr double kUnfittedStrength = 0.1;
-  if (line.strength >= 0) return;
-  Line& refined = const_cast<Line&>(line);
+  if (line.IsRefined()) return;
   const PolylineSegmentData& segment = *line.segment;
   auto points = ToFloats(PointsBetween(*segment.curve, segment.start, segment.end));
   points.pop_back();  // it belongs to the next segment
   LineFit fit;
   if (!HasFoundLine(FitLineImpl(points, kOptions, fit)) || !fit.valid) {
-    refined.strength = kUnfittedStrength;
+    line.strength = kUnfittedStrength;
     return;
   }
-  SetEnds(refined, {ToDouble(fit.segment.start), ToDouble(fit.segment.end)});
-  refined.fittedAngle = PositiveRadians(FeatureAngle(line.end - line.start));
+  SetEnds(line, {ToDouble(fit.segment.start), ToDouble(fit.segment.end)});
+  line.fittedAngle = PositiveRadians(FeatureAngle(line.end - line.start));
   const double worstSum = double(kOptions.pixelRadius) * kOptions.pixelRadius * points.size();
-  refined.strength = std::max(0.0, 1 - fit.error * fit.error / worstSum);
+  line.strength = std::max(0.0, 1 - fit.error * fit.error / worstSum);
 }
 
 void RemoveLinesOnArcs(std::vector<Line>& lines, size_t firstLine, std::span<const Circle> circles,
@@ -99,7 +107,6 @@ LineCorrespondence ScoreLineCorrespondence(const Line& learnt, const MatchResult
                                            const Line& target, PolarPoint learntFoot,
                                            PolarPoint targetFoot, bool ignoreAngle) {
   constexpr double kWorstAngle = ToRadians(22), kWorstDistance = 10;
-  RefineLineByFit(target);
   const double angle = pose.HasAngle() ? pose.angle : fallbackAngle;
   const double byAngle = std::max(
       0.0, 1 - DirectedDifference(angle + learntFoot.angle, targetFoot.angle) / kWorstAngle);
@@ -140,12 +147,12 @@ void Line::MatchLinePair(const Line& other, const MatchOptions& options,
     ProposeTurns(CandidateWith(other), other.angle - angle, kHalfTurns, options, candidates);
 }
 
-void Line::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+void Line::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                            MatchCandidates& candidates) const {
   for (const Line& other : target.features.lines) MatchLinePair(other, options, candidates);
 }
 
-void Line::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
+void Line::CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions&,
                                   const MatchRegion& region, FeatureList& found) const {
   target.CollectByProjectedAngle(kind, region, angle, found);
 }

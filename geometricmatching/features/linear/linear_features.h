@@ -8,13 +8,15 @@ namespace GeometricMatching {
 
 // Its location is the middle of `segment`.
 struct Line final : Feature {
-  Line() : Feature(FeatureKind::kLine) {}
+  explicit Line(const PolylineSegmentData& of);
 
-  const PolylineSegmentData* segment = nullptr;
-  double angle = 0;  // the segment's, undirected
-  // These and the strength, which is -1 until then, change with the fit.
+  const PolylineSegmentData* segment;
+  double angle;  // the segment's, undirected
+  // The segment's, until these and the strength change with RefineLineByFit.
   PointDouble start{}, end{}, center{};
-  double fittedAngle = 0, length = 0;
+  double fittedAngle, length = 0;
+
+  bool IsRefined() const { return strength >= 0; }
 
   // Appends the poses, in both directions, that one of the target's lines proposes.
   void MatchLinePair(const Line& other, const MatchOptions& options,
@@ -26,22 +28,22 @@ struct Line final : Feature {
   const ModelCurve* ScoredCurve() const override { return segment->curve; }
   void UpdateSizeRanges(SizeRanges& ranges) const override;
   FeatureReport Report() const override;
-  void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
+  void CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions& options,
                               const MatchRegion& region, FeatureList& found) const override;
 };
 
-// Fits the line to its curve points, the first time only. A template's lines are born refined; a
-// target's are changed here, although its callers see them as constant.
-void RefineLineByFit(const Line& line);
+// Fits the line to its curve points, unless it is refined. Learning does so at once, a search only
+// for the lines that it scores (TargetFeatures::RefineLine).
+void RefineLineByFit(Line& line);
 
 struct LineCorrespondence {
   double score = 0, coverage = 0, agreement = 0, projectedLength = 0;
 };
-// How well `target`, which gets refined, lies where the pose puts the template's line. The pose
-// turns about `reference`; `fallbackAngle` stands in when it has no angle. The two feet are those
-// of the perpendiculars on the lines, as seen from the feature that they are related to.
+// How well `target` lies where the pose puts the template's line. The pose turns about `reference`;
+// `fallbackAngle` stands in when it has no angle. The two feet are those of the perpendiculars on
+// the lines, as seen from the feature that they are related to.
 LineCorrespondence ScoreLineCorrespondence(const Line& learnt, const MatchResult& pose,
                                            PointDouble reference, double fallbackAngle,
                                            const Line& target, PolarPoint learntFoot,
@@ -59,7 +61,7 @@ struct LinearPair : Feature {
   double Size() const override;
   PointDouble ReferencePoint(const Feature& other) const override;
   bool IsDistinctive() const override { return false; }
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
+  void CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions& options,
                               const MatchRegion& region, FeatureList& found) const override;
 
  protected:
@@ -78,7 +80,7 @@ struct ParallelLines final : LinearPair {
   LineSegment SecondLine() const override { return EndsOf(*second); }
   void UpdateSizeRanges(SizeRanges& ranges) const override;
   FeatureReport Report() const override;
-  void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
 };
 
@@ -92,7 +94,7 @@ struct PairOfParallelLines final : LinearPair {
   LineSegment SecondLine() const override { return secondMidline; }
   void UpdateSizeRanges(SizeRanges& ranges) const override;
   FeatureReport Report() const override;
-  void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
 };
 
@@ -113,7 +115,7 @@ struct Leg final : Feature {
   double Size() const override { return 2 * width + length; }
   void UpdateSizeRanges(SizeRanges& ranges) const override;
   FeatureReport Report() const override;
-  void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
 };
 
@@ -135,9 +137,9 @@ struct Rectangle final : Feature {
   double Size() const override { return 2 * (shortSide + longSide); }
   void UpdateSizeRanges(SizeRanges& ranges) const override;
   FeatureReport Report() const override;
-  void GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+  void GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                        MatchCandidates& candidates) const override;
-  void CollectTargetsInRegion(const TargetModelData& target, const MatchOptions& options,
+  void CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions& options,
                               const MatchRegion& region, FeatureList& found) const override;
 };
 

@@ -18,8 +18,13 @@ ValueCheck LengthCheck(SizeRange learnt, const MatchOptions& options) {
 
 LegOptions MakeLegOptions(const ValueCheck& pairDistance, const ValueCheck& width,
                           const ValueCheck& angle, const ValueCheck& pairAngle,
-                          const GPMLearnOptions& learn) {
-  return {pairDistance, width, angle, pairAngle, learn.option10, learn.minFeatureStrength};
+                          const LearnOptions& learn) {
+  return {pairDistance,
+          width,
+          angle,
+          pairAngle,
+          learn.LeastAspectRatio(),
+          learn.block.minFeatureStrength};
 }
 
 // A leg may also be what is left of a rectangle.
@@ -32,28 +37,28 @@ LegOptions MakeMatchLegOptions(LegStatistics legs, const RectangleStatistics& re
                         ValueCheck::Scaled(legs.widthRange, options),
                         ValueCheck::Turned(legs.legAngles | rectangles.orientationMask, options),
                         ValueCheck::Turned(legs.pairAngles | rectangles.orientationMask, options),
-                        options.learnOptions.block);
+                        options.learnOptions);
 }
 
 }  // namespace
 
 void FillLinearLearnOptions(ExtractionOptionsTable& table, const LearnOptions& options) {
   const KindSwitches& kinds = options.kinds;
-  const ValueCheck side = ValueCheck::AtLeast(options.block.option9);
-  const ValueCheck halfSide = ValueCheck::AtLeast(0.5 * options.block.option9);
-  const ValueCheck length = ValueCheck::AtLeast(options.block.option12), all;
+  const ValueCheck side = ValueCheck::AtLeast(options.LeastSide());
+  const ValueCheck halfSide = ValueCheck::AtLeast(0.5 * options.LeastSide());
+  const ValueCheck length = ValueCheck::AtLeast(options.LeastLineLength()), all;
   if (kinds.rectangles) {
     table.rectangles = {side,
                         side,
                         all,
                         halfSide,
                         all,
-                        options.block.option10,
+                        options.LeastAspectRatio(),
                         /*perpendicularityTolerance=*/ToRadians(7.5),
                         /*minOverlap=*/0.8,
                         /*virtualRectangles=*/true};
   }
-  if (kinds.legs) table.legs = MakeLegOptions(halfSide, side, all, all, options.block);
+  if (kinds.legs) table.legs = MakeLegOptions(halfSide, side, all, all, options);
   if (kinds.lines) table.lines = {length};
   if (kinds.parallelLines) {
     table.parallelLines = {ValueCheck::AtLeast(options.minimumSeparation), length, all,
@@ -69,7 +74,7 @@ void FillLinearMatchOptions(ExtractionOptionsTable& table, const SizeRanges& ran
   if (const auto& learnt = ranges.rectangles; !learnt.longSideRange.IsEmpty()) {
     table.rectangles = {scaled(learnt.longSideRange),     scaled(learnt.shortSideRange),
                         turned(learnt.orientationMask),   scaled(Loosened(learnt.separationRange)),
-                        turned(learnt.pairDirectionMask), options.learnOptions.block.option10,
+                        turned(learnt.pairDirectionMask), options.learnOptions.LeastAspectRatio(),
                         options.rectangleAngleTolerance,  options.rectangleSideRatio,
                         options.rectangleOcclusionFlag};
   }

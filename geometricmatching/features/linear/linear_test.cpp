@@ -1,5 +1,5 @@
 #include "geometricmatching/features/linear/linear_extraction.h"
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/features/target_features.h"
 #include "geometry/turns.h"
 #include "testing/checks.h"
 #include "testing/traced_curves.h"
@@ -31,8 +31,7 @@ FeatureContainers Learnt(const std::vector<Outline>& outlines) {
 struct Proposals {
   Proposals(const Feature& learnt, FeatureContainers curves,
             std::vector<MatchRangeEntry> ranges = {})
-      : options(GPM_MatchSetupData({.ranges = ranges}), 1, 0),
-        target(TestImage(OVRA_IMAGE_U8, 1, 1), kDefaultCurveOptions, nullptr, {}, false, false) {
+      : options(GPM_MatchSetupData({.ranges = ranges}), 1, 0), target({1, 1}) {
     SizeRanges sizes;
     learnt.UpdateSizeRanges(sizes);
     target.features = std::move(curves);
@@ -48,7 +47,7 @@ struct Proposals {
   }
 
   MatchOptions options;
-  TargetModelData target;
+  TargetFeatures target;
   MatchCandidates found;
 };
 

@@ -1,12 +1,13 @@
-// Parallel lines, and pairs of them.
+// Parallel lines, and pairs of them: the grooves and bars of a part. All tolerances are fixed,
+// since they decide which parts are found.
 
 #include "geometricmatching/features/linear/common.h"
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/features/target_features.h"
 
 namespace GeometricMatching {
 namespace {
 
-constexpr double kPairTolerance = ToRadians(5);
+constexpr double kPairTolerance = ToRadians(5);  // between the two members of a pair
 
 // Sets all but the strength, and returns how well the lines' length supports their distance.
 double MeasurePair(LinearPair& pair, double separation, double supportedDistance) {
@@ -190,7 +191,7 @@ PointDouble LinearPair::ReferencePoint(const Feature& other) const {
   return Midline().FootOf(other.location);
 }
 
-void LinearPair::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
+void LinearPair::CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions&,
                                         const MatchRegion& region, FeatureList& found) const {
   target.CollectByProjectedAngle(kind, region, angle, found);
 }
@@ -202,7 +203,7 @@ void ParallelLines::UpdateSizeRanges(SizeRanges& ranges) const {
 
 FeatureReport ParallelLines::Report() const { return {Described(*this)}; }
 
-void ParallelLines::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+void ParallelLines::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                                     MatchCandidates& candidates) const {
   for (const ParallelLines& other : target.features.parallelLines)
     ProposePoses(*this, other, options, candidates);
@@ -227,8 +228,7 @@ FeatureReport PairOfParallelLines::Report() const {
                                         ReportedRotation(angle), separation}};
 }
 
-void PairOfParallelLines::GenerateMatches(const TargetModelData& target,
-                                          const MatchOptions& options,
+void PairOfParallelLines::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                                           MatchCandidates& candidates) const {
   for (const PairOfParallelLines& other : target.features.pairs) {
     MatchCandidate whole = CandidateWith(other);

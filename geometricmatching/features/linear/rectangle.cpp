@@ -1,5 +1,5 @@
 #include "geometricmatching/features/linear/common.h"
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/features/target_features.h"
 #include "geometry/turns.h"
 
 namespace GeometricMatching {
@@ -73,7 +73,7 @@ FeatureReport Rectangle::Report() const {
   return {record};
 }
 
-void Rectangle::GenerateMatches(const TargetModelData& target, const MatchOptions& options,
+void Rectangle::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                                 MatchCandidates& candidates) const {
   for (const Rectangle& other : target.features.rectangles)
     ProposeFromRectangle(*this, other, options, candidates);
@@ -82,7 +82,7 @@ void Rectangle::GenerateMatches(const TargetModelData& target, const MatchOption
   }
 }
 
-void Rectangle::CollectTargetsInRegion(const TargetModelData& target, const MatchOptions&,
+void Rectangle::CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions&,
                                        const MatchRegion& region, FeatureList& found) const {
   target.CollectInBox(kind, region.centreBox, found);
   target.CollectInBox(FeatureKind::kLeg, region.box, found);

@@ -6,7 +6,9 @@
 namespace GeometricMatching {
 namespace {
 
-constexpr double kCellSize = 32;
+constexpr double kCellSize = 32;  // only speed depends on it
+
+// These and the numbers below are fixed, since they decide which parts are found.
 constexpr double kShortestLine = 0.5, kLongestLine = 1.5;  // of the side that it lies on
 
 // Without its strength, from corners in any order.
@@ -70,7 +72,9 @@ std::optional<Rectangle> CloseParallelLines(const ParallelLines& a, const Parall
   const double deviation = CornerDeviation(corners) / kLargestDeviation;
   if (deviation >= 1) return {};
   auto made = MakeRectangle(corners, options);
-  if (made) made->strength = RectangleScore(deviation, coverage), made->sourcePairs = {&a, &b};
+  if (!made) return {};
+  made->strength = RectangleScore(deviation, coverage);
+  made->sourcePairs = {&a, &b};
   return made;
 }
 

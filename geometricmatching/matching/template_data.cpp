@@ -1,4 +1,4 @@
-#include "geometricmatching/models/template_data.h"
+#include "geometricmatching/matching/template_data.h"
 
 #include "geometricmatching/curves/curve_extraction.h"
 #include "geometricmatching/features/linear/linear_extraction.h"
@@ -10,7 +10,7 @@ namespace {
 
 using enum FeatureKind;
 
-constexpr size_t kSampleStep = 4;
+constexpr size_t kSampleStep = 4;  // every fourth point of a curve stands for it
 
 bool Qualifies(const Feature& feature, double leastStrength) {
   return feature.strength >= leastStrength && feature.IsDistinctive();
@@ -28,38 +28,40 @@ const Feature* FindSeed(const FeatureContainers& features, double leastStrength)
   return nullptr;
 }
 
-// Lower ranks come first.
-std::pair<int, double> RankOf(const Feature& feature, double leastStrength) {
+// Groups come in this order, and within each the strongest feature first.
+enum class RankGroup { kSeed, kQualified, kQualifiedCorner, kStrong, kRest };
+
+RankGroup GroupOf(const Feature& feature, double leastStrength) {
   const bool corner = feature.kind == kCorner;
-  const int group = Qualifies(feature, leastStrength)             ? int(corner)
-                    : !corner && feature.strength > leastStrength ? 2
-                                                                  : 3;
-  return {group, -feature.strength};
+  if (Qualifies(feature, leastStrength))
+    return corner ? RankGroup::kQualifiedCorner : RankGroup::kQualified;
+  return !corner && feature.strength > leastStrength ? RankGroup::kStrong : RankGroup::kRest;
 }
 
 bool IsSalient(const SortedFeature& entry) {
   return entry.feature->kind == kLine && IsSalientLine(static_cast<const Line&>(*entry.feature));
 }
 
-// Brings the salient lines up behind the first `limit` other features, sending what is in their way
-// to the end.
+// Brings the salient lines up behind the first `limit` other features, and sends what was in their
+// way to the end. With a limit of 2, L for a salient line and l for another one:
+//
+//   A B C l D L E L F   becomes   A B L L F C l D E
 void PromoteSalientLines(std::vector<SortedFeature>& list, size_t limit) {
-  const size_t first = std::ranges::find_if(list, IsSalient) - list.begin();
-  const size_t end = std::find_if(list.rbegin(), list.rend(), IsSalient).base() - list.begin();
-  if (end <= limit) return;
-  size_t others = std::min(first, limit);
-  std::deque<SortedFeature> rest(list.begin() + first, list.end());
-  rest.insert(rest.end(), list.begin() + others, list.begin() + first);
-  list.erase(list.begin() + others, list.end());
-  for (size_t i = first + 1; i < end; ++i, rest.pop_front()) {
-    const bool isLine = rest.front().feature->kind == kLine;
-    if (isLine ? IsSalient(rest.front()) : others++ < limit) {
-      list.push_back(rest.front());
-    } else {
-      rest.push_back(rest.front());
-    }
+  const auto firstLine = std::ranges::find_if(list, IsSalient);
+  const auto endOfLines = std::find_if(list.rbegin(), list.rend(), IsSalient).base();
+  if (size_t(endOfLines - list.begin()) <= limit) return;
+  size_t others = std::min<size_t>(firstLine - list.begin(), limit);
+  const auto endOfHead = list.begin() + others;
+  std::vector<SortedFeature> promoted(list.begin(), endOfHead), passed(endOfHead, firstLine);
+  for (const SortedFeature& entry : std::span(firstLine, endOfLines)) {
+    const bool isLine = entry.feature->kind == kLine;
+    const bool stays = isLine ? IsSalient(entry) : others < limit;
+    if (!isLine) ++others;
+    (stays ? promoted : passed).push_back(entry);
   }
-  list.insert(list.end(), rest.begin(), rest.end());
+  promoted.insert(promoted.end(), endOfLines, list.end());
+  promoted.insert(promoted.end(), passed.begin(), passed.end());
+  list = std::move(promoted);
 }
 
 void SelectUsedFeatures(ImageTemplateModelData& model) {
@@ -68,9 +70,11 @@ void SelectUsedFeatures(ImageTemplateModelData& model) {
   size_t limit = options.maxFeatureCount;
   if (list.size() > limit) {
     PromoteSalientLines(list, limit);
-    for (const SortedFeature& entry : list)
-      if (IsSalient(entry))
-        ++limit, model.salientLineLength += Saturate<uint32_t>(entry.feature->Size());
+    for (const SortedFeature& entry : list) {
+      if (!IsSalient(entry)) continue;
+      ++limit;
+      model.salientLineLength += Saturate<uint32_t>(entry.feature->Size());
+    }
   }
   model.usedFeatureCount = std::min(list.size(), limit);
   for (const SortedFeature& entry : std::span(list).first(model.usedFeatureCount)) {
@@ -116,7 +120,9 @@ void BuildSortedFeatureList(TemplateModelData& model) {
       model.sortedFeatures.emplace_back(*feature, index++, model.templateSize);
   }
   std::ranges::stable_sort(model.sortedFeatures, {}, [&](const SortedFeature& entry) {
-    return entry.feature == seed ? std::pair(-1, 0.0) : RankOf(*entry.feature, leastStrength);
+    const Feature& feature = *entry.feature;
+    const auto group = &feature == seed ? RankGroup::kSeed : GroupOf(feature, leastStrength);
+    return std::pair(group, -feature.strength);
   });
 }
 
@@ -153,7 +159,8 @@ std::unique_ptr<ImageTemplateModelData> CreateImageTemplate(const GRImage_struct
                                                             const GRImage_struct* mask,
                                                             PointFloat originOffset) {
   auto model = std::make_unique<ImageTemplateModelData>();
-  model->learnOptions = options, model->originOffset = originOffset;
+  model->learnOptions = options;
+  model->originOffset = originOffset;
   if (mask) ThrowIfError(DuplicateImage(mask, model->mask));
   model->Build(image);
   return model;

@@ -1,4 +1,4 @@
-#include "geometricmatching/models/target_model.h"
+#include "geometricmatching/matching/target_model.h"
 
 #include "frame/parallel.h"
 #include "geometricmatching/curves/curve_extraction.h"
@@ -6,8 +6,6 @@
 
 namespace GeometricMatching {
 namespace {
-
-constexpr double kLineWindow = ToRadians(11), kParallelLinesWindow = ToRadians(22);
 
 // A moving average over the straight stretches, in place; corners stay. Points leave the sum with
 // their new value, which keeps round curves from shrinking.
@@ -34,17 +32,12 @@ EdgePointIndex IndexOfPoints(std::span<const PointDouble> points, int rows) {
   return {entries, rows};
 }
 
-double DirectionOf(const Feature& feature) {
-  return feature.kind == FeatureKind::kLine ? static_cast<const Line&>(feature).angle
-                                            : static_cast<const LinearPair&>(feature).angle;
-}
-
 }  // namespace
 
 TargetModelData::TargetModelData(const GRImage_struct* image, const CurveOptions& options,
                                  const ROI_struct* roi, const ExtractionOptionsTable& table,
                                  bool useCalibration, bool smoothCurves)
-    : searchImage(image), size_{image->width, image->height} {
+    : TargetFeatures({image->width, image->height}), searchImage(image) {
   if (useCalibration) calibration = ImageCalibrationView(image);
   features.curves = ExtractEdgeCurves(image, options, {.roi = roi});
   if (smoothCurves) std::ranges::for_each(features.curves, SmoothCurve);
@@ -73,52 +66,23 @@ void TargetModelData::AdaptToCalibration() {
     // Else the parts would be mirror images of their templates.
     for (PointDouble& point : points) point.y = calibration.GetImageHeight() - point.y;
   };
-  size_ = {calibration.GetImageWidth(), calibration.GetImageHeight()};
+  imageSize = {calibration.GetImageWidth(), calibration.GetImageHeight()};
   std::vector<PointDouble> points = LocateEdgePoints();
   correct(points);
   std::erase_if(points, [](PointDouble point) { return !IsWithinReach(point); });
-  edgePoints_ = IndexOfPoints(points, size_.height);
+  edgePoints_ = IndexOfPoints(points, imageSize.height);
   for (ModelCurve& curve : features.curves) correct(curve.points);
   EraseWildCurves(features.curves);
 }
 
 GreyPlane TargetModelData::EdgeImage() const {
-  if (!edgeImage_) edgeImage_.emplace(size_, features.curves);
+  if (!edgeImage_) edgeImage_.emplace(imageSize, features.curves);
   return *edgeImage_;
 }
 
 const EdgePointIndex& TargetModelData::EdgePoints() const {
-  if (!edgePoints_) edgePoints_ = IndexOfPoints(LocateEdgePoints(), size_.height);
+  if (!edgePoints_) edgePoints_ = IndexOfPoints(LocateEdgePoints(), imageSize.height);
   return *edgePoints_;
-}
-
-void TargetModelData::CollectInBox(FeatureKind kind, const SearchBox& box,
-                                   FeatureList& found) const {
-  auto& index = byPosition_[size_t(kind)];
-  if (!index) {
-    std::vector<LocatedFeature> entries;
-    for (const Feature* feature : features.OfKind(kind))
-      entries.push_back({feature->location, feature});
-    index.emplace(entries, size_.height);
-  }
-  index->ForEachIn(box.lowerCorner, box.upperCorner,
-                   [&](const LocatedFeature& entry) { found.push_back(entry.feature); });
-}
-
-void TargetModelData::CollectByProjectedAngle(FeatureKind kind, const MatchRegion& region,
-                                              double angle, FeatureList& found) const {
-  const double window = kind == FeatureKind::kLine ? kLineWindow : kParallelLinesWindow;
-  auto& index = byAngle_[size_t(kind)];
-  if (!index) {
-    std::vector<AngleIndex<Feature>::Entry> entries;
-    for (const Feature* feature : features.OfKind(kind))
-      entries.push_back({UndirectedRadians(DirectionOf(*feature)), feature});
-    index.emplace(std::move(entries), window);
-  }
-  const double key = UndirectedRadians(region.angle.value_or(0) + angle);
-  for (const auto& entry :
-       region.angle ? index->Between(key - window, key + window) : index->Base())
-    found.push_back(entry.item);
 }
 
 }  // namespace GeometricMatching
