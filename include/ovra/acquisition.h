@@ -1,6 +1,8 @@
 /* Frames from a camera, through the acquisition driver libovra.so. It is loaded by the first call
  * that needs it; without it all fail with OVRA_ERR_AcquisitionDriverFailed. Its own codes are
- * passed on. Sessions are opened with the driver's functions.
+ * passed on. Sessions are opened with the driver's functions. For trials without a camera,
+ * `tools/build release simulated_driver` makes a driver whose interface "sim-u8" gives small test
+ * patterns; put its folder, build/release/simulator, on LD_LIBRARY_PATH.
  *
  * An image takes the type and size of the frames: U8, RGB32, HSL32, RGB-U64 or, from any camera
  * with 9 to 16 bits, I16. With all 16 bits in use, the upper half of the values thus reads as

@@ -27,7 +27,10 @@ OVRA_BEGIN
 
 typedef enum CalibrationKind_enum {
   OVRA_CALIBRATION_PERSPECTIVE = 0, /* a plane seen at an angle, perhaps through a lens */
-  OVRA_CALIBRATION_MICROPLANE = 1,  /* a small plane around each learnt point */
+  /* A small plane around each learnt point. They do not join, so learn from many points: of a sheet
+   * that is tilted by 24 degrees, points 47 pixels apart leave steps of up to 0.6 pixel, and 141
+   * apart of 9. */
+  OVRA_CALIBRATION_MICROPLANE = 1,
   OVRA_CALIBRATION_SIMPLE = 2,
   OVRA_CALIBRATION_CORRECTED = 3, /* of a corrected image */
   OVRA_CALIBRATION_NONE = 4       /* views for a lens are being collected */

@@ -31,8 +31,12 @@
  *
  * "Off" is in pixels or degrees. Of one plate the defaults miss 13 %. With scale, a
  * `subsamplingFactor` of 1 is no more exact: leave it at 0. Keep the two factors with the other
- * three, or repeats of the strongest part fill the lists as soon as several are wanted. When more
- * matches are asked for than there are parts, a part may come again, turned and with a lower score.
+ * three, or repeats of the strongest part fill the lists as soon as several are wanted.
+ *
+ * When more matches are asked for than there are parts, a part may come again, turned and with a
+ * score of up to 970. Add {26, 3}, which scores by the edge fit alone: of 128 brackets and plates
+ * that partly hid each other, searched with the occlusion mode and a minimum score of 800, it gave
+ * each one once, where the five gave 127 repeats as well.
  *
  * A hidden end of a part may leave its position a pixel off.
  *

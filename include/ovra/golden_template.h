@@ -27,8 +27,10 @@ typedef struct GoldenCompareOptions {
 
 /* Attaches the template to `golden`, which is at least 5 x 5; it goes into files with the image.
  * `mask` is null or of the same size: 1 marks an edge, where small misalignments would look like
- * defects, and 2 a place that is never inspected. `originOffset` leads from the template's centre
- * to the point that locations tell; it turns with the part but is not scaled. */
+ * defects, and 2 a place that is never inspected. A wide edge hides thin print: with the Sobel
+ * edges from 30 grey levels and a thickness of 5 none of 12 missing letters was found, and all with
+ * those from 60 and a thickness of 1. `originOffset` leads from the template's centre to the point
+ * that locations tell; it turns with the part but is not scaled. */
 OVRA_API int ovraLearnGoldenTemplate(GRImage_struct* golden, PointFloat originOffset,
                                      const GRImage_struct* mask);
 

@@ -72,7 +72,8 @@ typedef struct TextReadOptions {
   char substitution;       /* for what is not recognised; neither 0 nor 255 ['?'] */
   uint32_t compareVariant; /* 1 adds a term for the overall shape to the distance [0] */
   /* To 1000; at 0 every character reads as a space. At the default, marks that were not trained
-   * read as the letters they resemble. [700] */
+   * read as the letters they resemble, and of hyphens, whose few rows change with half a pixel, one
+   * in 18 is not recognised; at 500 it is one in 600. [700] */
   uint32_t acceptanceLevel;
   /* Percent, from 100, by which sizes may differ; 0 is any [0]. Shapes are compared at one size, so
    * at 0 a full stop reads as a hyphen if both were trained; 150 tells them apart. */
@@ -93,6 +94,7 @@ typedef struct CharThresholdOptions {
   int32_t erosions;        /* removes the particles that do not survive so many [0] */
 } CharThresholdOptions;
 
+/* The defaults are {0, 1, 0, 255, 4, 0, 0, 1, 32, 32, 0, {{0, 255}, {0, 255}, {0, 255}}, 0, 0}. */
 typedef struct CharThresholdOptions2 {
   uint32_t strategy; /* OcrThresholdStrategy_enum [global] */
   uint32_t mode;
@@ -105,7 +107,7 @@ typedef struct CharThresholdOptions2 {
   int32_t erosions;
 } CharThresholdOptions2;
 
-/* All in pixels. */
+/* All in pixels. The defaults are {1, 20, 65536, 1, 0, 1, 65536, 1, 65536, 0}. */
 typedef struct CharSpacingOptions {
   int32_t minSpacing; /* columns skipped after a character; at least the next gap [1] */
   /* Of the area; others are dropped [20, 65536]. That takes the full stops and hyphens from print
@@ -118,6 +120,7 @@ typedef struct CharSpacingOptions {
   uint32_t cutAtWeakestColumn;  /* within the last eighth of maxWidth [0] */
 } CharSpacingOptions;
 
+/* The defaults are {1, 20, 65536, 1, 0, 1, 65536, 1, 65536, 0, 0, 0, 0, 65536}. */
 typedef struct CharSpacingOptions2 {
   int32_t minSpacing, minSize, maxSize, maxHorizontalGap, maxVerticalGap;
   int32_t minWidth, maxWidth, minHeight, maxHeight;
@@ -130,7 +133,7 @@ typedef struct CharSpacingOptions2 {
    * region's width, else as wide for their height as the widest trained one. Set minWidth to
    * about half of that: each sliver that a cut leaves is otherwise read as a character. [0] */
   uint32_t shortestCut;
-  uint32_t spaceGap; /* a wider gap between two characters becomes a space [65536] */
+  uint32_t spaceGap; /* a wider gap between two characters becomes a space; 0: every gap [65536] */
 } CharSpacingOptions2;
 
 /* Corners run clockwise from the character's top left and lie in the image. The thresholds are the

@@ -52,7 +52,7 @@ typedef struct PointSymbolBitmap_struct {
 OVRA_API int ovraOverlayPoints(GRImage_struct* image, const Point_struct* points, int32_t count,
                                const RGB_struct* colours, int32_t colourCount, int32_t symbol,
                                const PointSymbolBitmap_struct* bitmap, const char* group);
-/* The outlines of the contours, each in its own colour. */
+/* The outlines of the contours in their own colours, which are black until ovraSetROIColor. */
 OVRA_API int ovraOverlayROI(GRImage_struct* image, const ROI_struct* roi, int32_t symbol,
                             const PointSymbolBitmap_struct* bitmap, const char* group);
 
@@ -62,7 +62,7 @@ typedef struct OverlayTextOptions_struct {
   int32_t bold, italic, underline, strikeOut;
   uint32_t alignment;         /* TextAlignment_enum */
   uint32_t verticalAlignment; /* 0 top, 1 bottom, 2 base line */
-  RGB_struct background;      /* painted only if its alpha is 0 */
+  RGB_struct background;      /* left out if its alpha is not 0: a record of zeros paints black */
   double angle;               /* degrees about the origin, counter-clockwise */
 } OverlayTextOptions_struct;
 /* NULL options: size 12, from the top left, without a background. */
