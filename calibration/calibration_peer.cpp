@@ -1,9 +1,9 @@
 #include <opencv2/calib3d.hpp>
 #include <opencv2/imgproc.hpp>
 
-#include "calibration/models/perspective.h"
-#include "calibration/models/views.h"
+#include "calibration/lens/perspective.h"
 #include "calibration/storage/attached.h"
+#include "calibration/views.h"
 #include "ovra.h"
 #include "platform/services/attachments/extra_info.h"
 #include "testing/calibration_scene.h"

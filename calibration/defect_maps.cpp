@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "calibration/models/axes.h"
+#include "calibration/data/axes.h"
 #include "calibration/storage/attached.h"
 #include "threshold/defectmap/map_calibration.h"
 

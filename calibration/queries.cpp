@@ -1,6 +1,6 @@
 #include "calibration/queries.h"
 
-#include "calibration/models/errors.h"
+#include "calibration/errors.h"
 
 namespace Calibration {
 namespace {

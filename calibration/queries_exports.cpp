@@ -1,5 +1,5 @@
-#include "calibration/models/views.h"
 #include "calibration/queries.h"
+#include "calibration/views.h"
 #include "frame/calls/export.h"
 #include "frame/calls/roi_result.h"
 #include "frame/objects/host_array.h"
@@ -68,8 +68,14 @@ void DescribeModel(const CalibrationInfo& info, bool wantErrorMap, ModelLearnInf
 std::vector<float> RadialCoefficients(const CalibrationData& data) {
   const LensPolynomial& polynomial = data.mapping.lens.polynomial;
   std::vector<float> radial = {float(polynomial.k1), float(polynomial.k2), float(polynomial.k3)};
-  radial.resize(data.distortion.radial == 0 ? 1 : data.distortion.radial == 1 ? 3 : 0);
-  return radial;
+  switch (data.distortion.radial) {
+    case 0:
+      return {radial[0]};
+    case 1:
+      return radial;
+    default:  // a rational lens accepts any code
+      return {};
+  }
 }
 
 void DescribeLens(const CalibrationData& data, auto& record) {

@@ -1,7 +1,7 @@
 #include "calibration/setters.h"
 
-#include "calibration/correction/table.h"
-#include "calibration/models/axes.h"
+#include "calibration/data/axes.h"
+#include "calibration/data/correction_table.h"
 #include "calibration/view/subimage.h"
 
 namespace Calibration {
@@ -49,11 +49,12 @@ CalibrationGridRecord GridRecordFromInterface(const CalibrationGrid* grid, const
 void CheckUnit(uint32_t unit) { ThrowUnless(unit <= kLastUnit, kCalibrationBadUnit); }
 
 void CheckSteps(PointDouble step) {
-  ThrowUnless(IsFinite(step) && std::min(step.x, step.y) >= 1e-10, kCalibrationBadGridStep);
+  ThrowUnless(IsFinitePoint(step) && std::min(step.x, step.y) >= 1e-10, kCalibrationBadGridStep);
 }
 
 void CheckAxis(const AxisInfo& axis) {
-  ThrowUnless(IsFinite(axis.origin) && std::isfinite(axis.angle), kCalibrationCoordinateNotFinite);
+  ThrowUnless(IsFinitePoint(axis.origin) && std::isfinite(axis.angle),
+              kCalibrationCoordinateNotFinite);
   ThrowUnless(axis.direction <= 1, kBadAxisDirection);
 }
 
@@ -162,7 +163,7 @@ void SetModelAxisInfoImpl(GRImage_struct* image, AxisInfo axis) {
 
 void SetAxisInfoByPixelPointImpl(GRImage_struct* image, PointDouble origin, PointDouble onXAxis,
                                  uint32_t direction) {
-  ThrowUnless(IsFinite(onXAxis), kCalibrationCoordinateNotFinite);
+  ThrowUnless(IsFinitePoint(onXAxis), kCalibrationCoordinateNotFinite);
   CheckAxis({origin, 0, direction});
   ChangeModel(image, [&](CalibrationData& data, const ImageCalibration& old) {
     PlaceAxesByPixels(data, origin + old.shift(), onXAxis + old.shift(), direction);
@@ -171,7 +172,8 @@ void SetAxisInfoByPixelPointImpl(GRImage_struct* image, PointDouble origin, Poin
 
 void SetAxisInfoByReferencePointsImpl(GRImage_struct* image, std::span<const PointDouble> pixels,
                                       std::span<const PointDouble> real) {
-  const bool finite = std::ranges::all_of(pixels, IsFinite) && std::ranges::all_of(real, IsFinite);
+  const bool finite =
+      std::ranges::all_of(pixels, IsFinitePoint) && std::ranges::all_of(real, IsFinitePoint);
   ThrowUnless(finite || pixels.size() != real.size(), kCalibrationCoordinateNotFinite);
   ChangeModel(image, [&](CalibrationData& data, const ImageCalibration& old) {
     Points shifted;

@@ -36,4 +36,7 @@ double SignedPolygonArea(const auto& corners) {
   return twice / 2;
 }
 
-inline bool IsFinitePoint(PointFloat p) { return std::isfinite(p.x) && std::isfinite(p.y); }
+// Of floats or doubles; an object, which algorithms take as it is.
+inline constexpr auto IsFinitePoint = [](auto point) {
+  return std::isfinite(point.x) && std::isfinite(point.y);
+};

@@ -1,8 +1,8 @@
 #include "calibration/correction/correct.h"
 
 #include "calibration/correction/resample.h"
-#include "calibration/correction/table.h"
-#include "calibration/models/axes.h"
+#include "calibration/data/axes.h"
+#include "calibration/data/correction_table.h"
 #include "calibration/setters.h"
 
 using namespace Calibration;
@@ -23,7 +23,7 @@ CalibrationData ForShiftedSource(CalibrationData data, PointDouble shift) {
   data.mapping.FromPixels(centres, data.correctionFrame);
   PointDouble& origin = data.table.mapping.origin;
   origin = origin + (centres[1] - centres[0]);
-  ThrowUnless(IsFinite(origin), kCalibrationNoSolution);
+  ThrowUnless(IsFinitePoint(origin), kCalibrationNoSolution);
   return data;
 }
 

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "calibration/correction/table.h"
+#include "calibration/data/correction_table.h"
 #include "frame/parallel.h"
 
 namespace Calibration {
@@ -152,8 +152,11 @@ void Resample(const CalibrationData& data, const Resampling& resampling, T fill,
         Locate(table ? &(*table)[size_t(first.y) * data.table.columns + first.x] : mapped, count,
                resampling.shift, last, limit, cells);
         regions.Apply(cells, count);
-        bilinear ? TakeBilinear<T, Sample>(in, cells, count, fill, &out(x, y))
-                 : TakeNearest(in, cells, count, fill, &out(x, y));
+        if (bilinear) {
+          TakeBilinear<T, Sample>(in, cells, count, fill, &out(x, y));
+        } else {
+          TakeNearest(in, cells, count, fill, &out(x, y));
+        }
       }
     }
   });

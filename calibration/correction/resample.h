@@ -1,7 +1,7 @@
 // The pixels of a corrected image.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

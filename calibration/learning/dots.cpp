@@ -1,3 +1,4 @@
+// The numbers without a reason beside them are prescribed.
 #include "calibration/learning/dots.h"
 
 #include <set>

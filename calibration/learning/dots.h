@@ -1,7 +1,7 @@
 // Finding and numbering the dots of a target. Failures are thrown.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

@@ -1,3 +1,4 @@
+// The numbers without a reason beside them are prescribed.
 #include "calibration/learning/target.h"
 
 #include "calibration/learning/dots.h"

@@ -2,18 +2,22 @@
 
 #include <map>
 
+#include "calibration/data/axes.h"
+#include "calibration/errors.h"
 #include "calibration/learning/dots.h"
-#include "calibration/models/axes.h"
-#include "calibration/models/errors.h"
-#include "calibration/models/microplane_learning.h"
-#include "calibration/models/perspective.h"
+#include "calibration/learning/microplanes.h"
+#include "calibration/lens/perspective.h"
 #include "calibration/setters.h"
 
 namespace Calibration {
 namespace {
 
 void CheckEnough(const CalibrationData& data, size_t count) {
-  ThrowUnless(count >= (data.kind == Kind::kPerspective ? 4 : 9), kCalibrationTooFewPoints);
+  constexpr size_t kFewestForPerspective = 4;
+  constexpr size_t kFewestForMicroplanes = 9;  // a point and the eight around it
+  const bool perspective = data.kind == Kind::kPerspective;
+  ThrowUnless(count >= (perspective ? kFewestForPerspective : kFewestForMicroplanes),
+              kCalibrationTooFewPoints);
 }
 
 PointPairList PairsOfDots(const GRImage_struct* image, const ROI_struct* roi,
@@ -55,18 +59,23 @@ double LearnCalibrationTemplateImpl(GRImage_struct* image, const ROI_struct* roi
   CheckUnit(grid.unit);
   CheckAxis(axis);
   const bool fromDots = points.pixels.empty();
+  if (!fromDots) CheckUnit(points.unit);
   CalibrationData data;
   data.kind = Kind(options.mode);
   data.options = options;
   data.grid = grid;
-  if (!fromDots) CheckUnit(data.grid.unit = points.unit);
+  if (!fromDots) data.grid.unit = points.unit;
   data.userRegion = MakeRegion(roi);
 
+  // Where the target's points lie in the image and on the target.
   PointPairList pairs =
       fromDots ? PairsOfDots(image, roi, data) : BuildCalibrationPointPairs(points, data);
   CheckEnough(data, pairs.size());
   CheckSpread(pairs);
   NormalizeRealOrigin(pairs);
+
+  // The way from the image to the target's plane, how far it can be trusted, and the coordinate
+  // system on it.
   if (data.kind == Kind::kPerspective) {
     data.mapping.perspective = EstimateProjection(pairs.pixels, pairs.real);
   } else {
@@ -75,8 +84,9 @@ double LearnCalibrationTemplateImpl(GRImage_struct* image, const ROI_struct* roi
   const ErrorReport errors = ErrorsOfLearning(data, pairs);
   data.SetErrors(errors);
   PlaceLearntAxes(data, axis);
+
   AttachCalibration(image, std::move(data));
-  SetImageScale(image, 0, {1, 1});
+  SetImageScale(image, 0, {1, 1});  // each pixel has a size of its own
   return errors.quality;
 }
 

@@ -2,7 +2,7 @@
 // ovraLearnCalibrationPoints do.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

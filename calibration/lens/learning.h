@@ -2,7 +2,7 @@
 // poses of the views. Failures are thrown.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

@@ -1,8 +1,8 @@
 #include <thread>
 
 #include "calibration/lens/pose.h"
-#include "calibration/models/views.h"
 #include "calibration/queries.h"
+#include "calibration/views.h"
 #include "gw/calibration_learning.h"
 #include "testing/calibration_scene.h"
 #include "testing/checks.h"

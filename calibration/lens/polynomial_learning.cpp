@@ -1,7 +1,8 @@
+// The numbers without a reason beside them are prescribed.
 #include "calibration/lens/camera.h"
 #include "calibration/lens/learning.h"
+#include "calibration/lens/perspective.h"
 #include "calibration/lens/pose.h"
-#include "calibration/models/perspective.h"
 #include "calibration/numeric/minimiser.h"
 #include "calibration/numeric/ransac.h"
 
@@ -171,17 +172,25 @@ void RefinePixelModel(CalibrationData& data, bool withCentre) {
 }
 
 void RefineLens(CalibrationData& data, bool withCamera) {
-  data.pixelUnits ? RefinePixelModel(data, withCamera) : RefineCameraModel(data, withCamera);
+  if (data.pixelUnits) {
+    RefinePixelModel(data, withCamera);
+  } else {
+    RefineCameraModel(data, withCamera);
+  }
   data.camera.centre = data.mapping.lens.centre;
   for (ImageSampleRecord& view : data.views) EstimateViewMapping(data.mapping.lens, view);
 }
 
-// Of the pixels as they are. Few of them may agree with any perspective.
+// Of the pixels as they are, of which few may agree with any perspective. A tenth of them will do,
+// but half once a view has fewer than 80. A view of up to eight raises that beyond reach, so that
+// the later ones are fitted to all of their pixels.
 void EstimateFirstMappings(CalibrationData& data) {
+  constexpr size_t kFewestInliers = 8;
   double minInlierPercent = 10;
   for (ImageSampleRecord& view : data.views) {
     const size_t count = view.pairs->size();
-    if (double(count) * minInlierPercent < 800) minInlierPercent = (double(8 / count) + 0.5) * 100;
+    if (double(count) * minInlierPercent < 100.0 * kFewestInliers)
+      minInlierPercent = (double(kFewestInliers / count) + 0.5) * 100;
     view.mapping =
         EstimateProjectionRobust(view.pairs->pixels, view.pairs->real, 3, minInlierPercent);
   }

@@ -1,6 +1,6 @@
 #include "calibration/lens/pose.h"
 
-#include "calibration/models/perspective.h"
+#include "calibration/lens/perspective.h"
 #include "calibration/numeric/minimiser.h"
 #include "geometry/scatter.h"
 #include "geometry/solvers/svd.h"

@@ -1,7 +1,7 @@
 // How a flat target stands before the camera.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

@@ -1,7 +1,7 @@
 #include "calibration/lens/camera.h"
 #include "calibration/lens/learning.h"
+#include "calibration/lens/perspective.h"
 #include "calibration/lens/pose.h"
-#include "calibration/models/perspective.h"
 #include "calibration/numeric/ransac.h"
 
 namespace Calibration {
@@ -51,7 +51,8 @@ void RefineRationalDistortion(CalibrationData& data) {
     const double pull = FitRationalCoefficient(data) - k;
     (pull > 0 ? low : high) = k;
     const double slope = (pull - lastPull) / (k - lastK);
-    const double step = round > 0 && slope < 0 ? -pull / slope : round > 0 ? 2 * (k - lastK) : pull;
+    double step = pull;
+    if (round > 0) step = slope < 0 ? -pull / slope : 2 * (k - lastK);
     lastK = k;
     lastPull = pull;
     if (std::abs(step) < still && round > 0) break;

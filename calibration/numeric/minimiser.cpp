@@ -148,7 +148,8 @@ double LargestMagnitude(const Vector& values) {
   return largest;
 }
 
-// Watches the steps: the search ends when they have become small, or keep failing to shrink.
+// Watches the steps: the search ends when they have become small, or keep failing to shrink. The
+// numbers are prescribed.
 class Progress {
  public:
   Progress(const Vector& start, double tolerance)

@@ -1,7 +1,7 @@
 #include <random>
 
-#include "calibration/models/microplane.h"
-#include "calibration/models/perspective.h"
+#include "calibration/data/microplane.h"
+#include "calibration/lens/perspective.h"
 #include "calibration/numeric/regression.h"
 #include "testing/calibration_scene.h"
 #include "testing/checks.h"

@@ -1,7 +1,7 @@
 // The calibration that an image carries. Callers hold the image's lock; failures are thrown.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

@@ -35,7 +35,8 @@ void ExchangeROI(PropertyExchange& exchange, ROI_struct& roi) {
   exchange(roi.lastId);
   for (ROIContour_struct** link = &roi.first; more; link = &(*link)->next) {
     if (exchange.IsLoading()) {
-      ThrowUnless((*link = CreateEmptyROIContour()), kOutOfMemory);
+      *link = CreateEmptyROIContour();
+      ThrowUnless(*link, kOutOfMemory);
       (void)DisposeMemory(std::exchange((*link)->words, nullptr));
       roi.last = *link;
       ++roi.contourCount;
@@ -72,7 +73,7 @@ bool IsSound(const LocalPlaneSet& set) {
     return (p[0] || p[1] || p[2]) && (p[3] || p[4] || p[5]);
   };
   return std::ranges::all_of(set.grid.cells, namesPoints) &&
-         std::ranges::all_of(set.planes, maps) && std::ranges::all_of(set.points, IsFinite);
+         std::ranges::all_of(set.planes, maps) && std::ranges::all_of(set.points, IsFinitePoint);
 }
 
 void ExchangePlaneSet(PropertyExchange& exchange, LocalPlaneSet& set, PlaneSetHeader header) {
@@ -167,7 +168,7 @@ void ExchangeView(PropertyExchange& exchange, ImageSampleRecord& view, int32_t v
   ExchangeShared(exchange, view.pairs, [&](PointPairList& pairs) {
     for (Points* list : {&pairs.pixels, &pairs.real}) {
       ExchangeElements(exchange, *list, ExchangeCount(exchange, list->size()));
-      ThrowUnless(std::ranges::all_of(*list, IsFinite), kCalibrationCoordinateNotFinite);
+      ThrowUnless(std::ranges::all_of(*list, IsFinitePoint), kCalibrationCoordinateNotFinite);
     }
     ThrowUnless(pairs.pixels.size() == pairs.real.size(), kCalibrationPointCountsDiffer);
     ThrowUnless(pairs.size() >= 4, kCalibrationTooFewPoints);

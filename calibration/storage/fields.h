@@ -2,7 +2,7 @@
 // loading, and a load checks what can be checked within the record.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 #include "frame/objects/stored_fields.h"
 
 namespace Calibration {

@@ -1,8 +1,8 @@
 #include "calibration/storage/stream.h"
 
-#include "calibration/correction/table.h"
+#include "calibration/data/axes.h"
+#include "calibration/data/correction_table.h"
 #include "calibration/lens/pose.h"
-#include "calibration/models/axes.h"
 #include "calibration/storage/fields.h"
 
 namespace Calibration {
@@ -13,11 +13,13 @@ constexpr int32_t kPixelVersion = 0x110000, kCameraVersion = 0x120000;
 
 // ---- Checks of what was loaded ----
 
+// Either matrix must keep the axes perpendicular, but for rounding.
 bool IsSound(const AxisTransform& transform) {
+  constexpr double kRounding = 1e-8;
   const auto [sx, sy] = transform.scale;
   const auto &f = transform.forward, &i = transform.inverse;
-  return std::abs(f[0] * f[2] + f[1] * f[3]) <= sx * sy * 1e-8 &&
-         std::abs(sx * sx * i[0] * i[2] + sy * sy * i[1] * i[3]) <= 1e-8 &&
+  return std::abs(f[0] * f[2] + f[1] * f[3]) <= sx * sy * kRounding &&
+         std::abs(sx * sx * i[0] * i[2] + sy * sy * i[1] * i[3]) <= kRounding &&
          transform.axis.direction <= 1;
 }
 
@@ -79,6 +81,9 @@ class StoredRegions {
   bool hasCalibration_ = false, hasUser_ = false;
   AutoROI calibration_, user_;
 };
+
+// Each function from here on measures, saves and loads: an exchange leaves a value as it is, or
+// replaces it by the stored one. What is checked at the end is what was loaded.
 
 // ---- The first generation ----
 
@@ -255,7 +260,11 @@ void RebuildLoadedTable(CalibrationData& data) {
 void CompleteLoadedModel(CalibrationData& data, bool hasPoses) {
   ThrowUnless(data.options.scalingMethod <= OVRA_SCALE_TO_FIT, kCalibrationBadScalingMethod);
   ThrowUnless(data.options.correctionRegion <= OVRA_REGION_EITHER, kCalibrationBadCorrectionRegion);
-  data.mapping.HasLens() ? CompleteLoadedLens(data) : CheckMapping(data.mapping, data.kind);
+  if (data.mapping.HasLens()) {
+    CompleteLoadedLens(data);
+  } else {
+    CheckMapping(data.mapping, data.kind);
+  }
   if (data.kind == Kind::kNone) return;
   if (data.kind != Kind::kCorrected) RebuildLoadedTable(data);
   if (hasPoses) return;
@@ -298,7 +307,11 @@ void ExchangeModel(PropertyExchange& exchange, CalibrationData& data) {
 }
 
 void ExchangeCalibration(PropertyExchange& exchange, CalibrationData& data) {
-  data.modelBased ? ExchangeModel(exchange, data) : ExchangeFirstGeneration(exchange, data);
+  if (data.modelBased) {
+    ExchangeModel(exchange, data);
+  } else {
+    ExchangeFirstGeneration(exchange, data);
+  }
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // The stored forms of a calibration, one for each generation.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 #include "frame/objects/property_exchange.h"
 
 namespace Calibration {

@@ -51,6 +51,7 @@ double Score(double distance, double largest) {
   return share <= 1 ? (1 - share) * kFullScore : 0;
 }
 
+// As prescribed.
 double ColourNormaliser(DistanceMetric metric) {
   switch (metric) {
     case kL0:

@@ -63,7 +63,10 @@ class Neighbours {
     const auto compare = [&](const GridPoint& other) {
       const double distance =
           DistanceOverRanges(metric_, ranges_, At(column, row).histogram, other.histogram);
-      if (distance < least) least = distance, nearest = &other;
+      if (distance < least) {
+        least = distance;
+        nearest = &other;
+      }
     };
     if (column > 0) compare(At(column - 1, row));
     for (size_t c = column - (column > 0); row > 0 && c < std::min(column + 2, columns_); ++c)
@@ -102,7 +105,8 @@ class WindowClasses::Window {
       counts_ = {};
       Count(pixels_.part(left, top, width_, height_), 1);
     }
-    left_ = left, top_ = top;
+    left_ = left;
+    top_ = top;
   }
 
   uint16_t Classify() {

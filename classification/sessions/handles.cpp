@@ -5,39 +5,21 @@ namespace {
 
 constinit SessionRegistry<SessionObject, kClassifierTooManySessions> hostSessions;
 
-ClassificationSessionHandle* NewHandle(std::unique_ptr<Session> session) {
-  return SessionObject::Create(ClassificationSessionHandle{std::move(session)});
-}
-
-Status DestroyHandle(ClassificationSessionHandle* handle) {
-  return DestroyThreadSafeObject(handle);
-}
-
 }  // namespace
 
 ClassificationSessionHandle* FindSession(const uint32_t* number) {
-  return number ? hostSessions.FindOrNull(*number) : nullptr;
+  return hostSessions.FindOrNull(number);
 }
 
 CallerResult<ClassificationSessionHandle> SessionForCaller(std::unique_ptr<Session> session) {
-  return AdoptForCaller<DestroyHandle>(NewHandle(std::move(session)));
+  return AdoptForCaller<DestroyThreadSafeObject>(
+      SessionObject::Create(ClassificationSessionHandle{std::move(session)}));
 }
 
 uint32_t SessionForHost(std::unique_ptr<Session> session) {
-  ClassificationSessionHandle* handle = NewHandle(std::move(session));
-  try {
-    return hostSessions.Register(handle);
-  } catch (...) {
-    (void)DestroyHandle(handle);
-    throw;
-  }
+  return hostSessions.Create(ClassificationSessionHandle{std::move(session)});
 }
 
-void DisposeHostSession(uint32_t* number) {
-  ThrowUnless(FindSession(number), kNotAClassifierSession);
-  ClassificationSessionHandle* handle = hostSessions.Unregister(*number);
-  ThrowUnless(handle, kNotAClassifierSession);
-  ThrowIfError(DestroyHandle(handle));
-}
+void DisposeHostSession(uint32_t* number) { hostSessions.Destroy(number); }
 
 }  // namespace Classification

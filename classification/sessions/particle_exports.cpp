@@ -34,7 +34,11 @@ void AccessForHost(uint32_t id, const uint32_t* number, Record* record, bool set
   ClassificationSessionHandle* handle = FindSession(number);
   const auto access = [&] {
     auto& session = As<ParticleSession>(*handle->session);
-    set ? session.Set(*record) : void(*record = get(session));
+    if (set) {
+      session.Set(*record);
+    } else {
+      *record = get(session);
+    }
   };
   GWCall(id, error, {HoldSession(handle, Access::kWrite), NotNull(record)}, access, name);
 }

@@ -83,21 +83,31 @@ std::vector<double> ParticleSession::ExtractFeatures(const GRImage_struct* image
     particle->Select(i);
     const double area = particle->extent().area;
     covered += area;
-    if (area > largestArea) largestArea = area, largest = i;
+    if (area > largestArea) {
+      largestArea = area;
+      largest = i;
+    }
   }
   if (covered == 0 || covered >= double(regionArea)) return {};
   particle->Select(largest);
   return Describe(*particle);
 }
 
-// Is stored in the oldest form that holds its threshold.
+// The oldest version that holds the session's threshold.
+int32_t ParticleSession::VersionToWrite() const {
+  switch (binarization_.thresholdMethod) {
+    case OVRA_PARTICLE_THRESHOLD_AUTOMATIC:
+      return kDarkObjectsVersion;
+    case OVRA_PARTICLE_THRESHOLD_LOCAL:
+      return kLocalThresholdVersion;
+    default:
+      return kFirstVersion;
+  }
+}
+
 void ParticleSession::ExchangeKind(PropertyExchange& exchange) {
-  const uint32_t method = binarization_.thresholdMethod;
-  const int32_t version = exchange.IsLoading() || method == OVRA_PARTICLE_THRESHOLD_AUTOMATIC
-                              ? kDarkObjectsVersion
-                          : method == OVRA_PARTICLE_THRESHOLD_LOCAL ? kLocalThresholdVersion
-                                                                    : kFirstVersion;
-  const PropertyExchangeVersionScope scope(exchange, version, kClassifierDataTooNew);
+  const int32_t newest = exchange.IsLoading() ? kDarkObjectsVersion : VersionToWrite();
+  const PropertyExchangeVersionScope scope(exchange, newest, kClassifierDataTooNew);
   ExchangeBase(exchange);
   exchange(weights_.areaWeight, weights_.angleWeight);
   CheckWeights(weights_);

@@ -32,6 +32,7 @@ class ParticleSession final : public SessionOfKind<ParticleSession, SessionType:
 
  private:
   void ExchangeKind(PropertyExchange& exchange) override;
+  int32_t VersionToWrite() const;
 
   ParticleFeatureWeights_struct weights_{};
   ParticleBinarizationOptions binarization_;

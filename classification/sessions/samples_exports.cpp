@@ -150,7 +150,11 @@ extern "C" void GW_ClassificationDeleteSample(const uint32_t* number, int32_t in
                                               uint8_t deleteAll, GW_Error_struct* error) {
   ClassificationSessionHandle* handle = FindSession(number);
   GWCall(40331, error, {HoldSession(handle, Access::kWrite)}, [&] {
-    deleteAll ? handle->session->ClearSamples() : handle->session->DeleteSample(index);
+    if (deleteAll) {
+      handle->session->ClearSamples();
+    } else {
+      handle->session->DeleteSample(index);
+    }
   });
 }
 

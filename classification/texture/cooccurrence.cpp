@@ -145,7 +145,11 @@ CooccurrenceStatistics CooccurrenceCounter::Measure(Plane<const uint16_t> window
     sums.Add(i, j, double(count), Information(count));
     if (!matrix.empty()) matrix(i, j) = matrix(j, i) = double(count) / total_;
   };
-  counts_.empty() ? CountBySorting(window, add) : CountInTable(window, add);
+  if (counts_.empty()) {
+    CountBySorting(window, add);
+  } else {
+    CountInTable(window, add);
+  }
   return sums.Statistics(total_);
 }
 

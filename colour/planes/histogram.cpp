@@ -21,11 +21,16 @@ using TwinLevels = std::array<PlaneLevels, 2>;
 void CountRun(const uint32_t* words, const uint8_t* chosen, int count, PlaneSelection selection,
               TwinLevels& counts) {
   const auto add = [](uint32_t word, PlaneLevels& levels) {
-    ++levels[0][PlaneOf(word, 0)], ++levels[1][PlaneOf(word, 1)], ++levels[2][PlaneOf(word, 2)];
+    ++levels[0][PlaneOf(word, 0)];
+    ++levels[1][PlaneOf(word, 1)];
+    ++levels[2][PlaneOf(word, 2)];
   };
   int x = 0;
   if (!chosen && !selection.restricts()) {
-    for (; x + 1 < count; x += 2) add(words[x], counts[0]), add(words[x + 1], counts[1]);
+    for (; x + 1 < count; x += 2) {
+      add(words[x], counts[0]);
+      add(words[x + 1], counts[1]);
+    }
   }
   for (; x < count; ++x) {
     if ((!chosen || chosen[x]) && selection.Holds(words[x])) add(words[x], counts[x & 1]);
@@ -55,8 +60,10 @@ PlaneLevels CountLevels(const GRImage_struct* image, const GRImage_struct* mask,
 
 float HueCircularMean(const Levels& levels) {
   double count[2] = {}, mean[2] = {};  // of the lower and the upper half of the circle
-  for (int v = 0; v < kLevels; ++v)
-    count[v / 128] += levels[v], mean[v / 128] += double(v) * levels[v];
+  for (int v = 0; v < kLevels; ++v) {
+    count[v / 128] += levels[v];
+    mean[v / 128] += double(v) * levels[v];
+  }
   for (const int half : {0, 1}) mean[half] /= std::max(count[half], 1.0);
   if (std::abs(mean[0] - mean[1]) > 128) mean[0] += kLevels;
   const float hue = float(count[0] * mean[0] + count[1] * mean[1]) / float(count[0] + count[1]);
@@ -97,7 +104,8 @@ void Describe(const Levels& levels, bool isHue, int32_t classCount, HistogramRep
     report.max = float(v);
     count += levels[v];
     const Real weight = Real(uint64_t{levels[v]} * v);
-    sum += weight, squares += Real(v) * weight;
+    sum += weight;
+    squares += Real(v) * weight;
   }
   report.numPixels = int32_t(count);
   if (count == 0) return report.histogram.Reset();

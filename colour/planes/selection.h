@@ -42,7 +42,8 @@ struct CoveredPixels {
     if (!maskImage) return;
     ThrowUnless(maskImage->type == OVRA_IMAGE_U8, kTypeNotSupported);
     const MaskPart part = CalcMaskPart(*image, *maskImage);
-    left = part.imageX, top = part.imageY;
+    left = part.imageX;
+    top = part.imageY;
     pixels = pixels.part(left, top, part.width, part.height);
     mask = PixelsOf<PixelU8>(maskImage).part(part.maskX, part.maskY, part.width, part.height);
   }

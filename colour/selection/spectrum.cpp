@@ -1,3 +1,4 @@
+// The numbers without a reason beside them are prescribed.
 #include "colour/selection/spectrum.h"
 
 #include <cmath>
@@ -43,8 +44,8 @@ class BinCounter {
 
   void Add(const uint32_t* hsl, int count, auto weightAt) {
     int x = 0;
-    while (x + kWays <= count) {
-      for (auto& way : counts_) way[bins_(hsl[x])] += weightAt(x), ++x;
+    for (; x + kWays <= count; x += kWays) {
+      for (int way = 0; way < kWays; ++way) counts_[way][bins_(hsl[x + way])] += weightAt(x + way);
     }
     for (; x < count; ++x) counts_[0][bins_(hsl[x])] += weightAt(x);
   }
@@ -152,7 +153,9 @@ std::vector<double> SmoothSpectrumBins(std::span<const double> spectrum) {
 std::vector<double> LearnColorImpl(const GRImage_struct* image, const ROI_struct* roi,
                                    int32_t sensitivity, int32_t saturationThreshold) {
   ThrowUnless(sensitivity != 3, kBadColorSensitivity);
-  const int sectors = sensitivity == 2 ? 28 : sensitivity == 1 ? 14 : 7;
+  int sectors = 7;  // of the circle of hues
+  if (sensitivity == 1) sectors = 14;
+  if (sensitivity == 2) sectors = 28;
   const SpectrumBins bins(2 * sectors + 2, std::clamp(saturationThreshold, 0, 255));
   if (!roi || roi->contourCount == 0) return SpectrumOf(image, nullptr, bins);
   const AutoGRImage mask(OVRA_IMAGE_U8);

@@ -45,6 +45,10 @@ class ThreadSafeObject final : IThreadSafeObject {
 // The numbers, 1 to 256, by which the graphical environment names the sessions of one class of
 // ThreadSafeObject. It neither owns nor locks them. Define it `constinit`: it is then there before
 // every constructor and after every destructor.
+//
+//   *number = sessions.Create(options);
+//   GWCall(id, error, {Hold(sessions.FindOrNull(number), TrackerObject::Kind, Access::kRead)},
+//   ...); sessions.Destroy(number);
 template <class Wrapper, Status kTooManySessions>
 class SessionRegistry {
  public:
@@ -70,6 +74,26 @@ class SessionRegistry {
     Session* session = FindOrNull(id);
     ThrowUnless(session, Wrapper::Kind());
     return session;
+  }
+  // For the argument of a call, which may be null.
+  Session* FindOrNull(const uint32_t* id) const { return id ? FindOrNull(*id) : nullptr; }
+
+  // Creates a session and returns its number.
+  template <class... Arguments>
+  uint32_t Create(Arguments&&... arguments) {
+    Session* session = Wrapper::Create(std::forward<Arguments>(arguments)...);
+    try {
+      return Register(session);
+    } catch (...) {
+      (void)DestroyThreadSafeObject(session);
+      throw;
+    }
+  }
+  // Destroys the session that the argument names, and sets that to 0.
+  void Destroy(uint32_t* id) {
+    Session* session = FindOrNull(id) ? Unregister(*id) : nullptr;
+    ThrowUnless(session, Wrapper::Kind());
+    ThrowIfError(DestroyThreadSafeObject(session));
   }
 
   // Sets `id` to 0 and returns the session that it named, if any.

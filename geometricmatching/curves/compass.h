@@ -1,21 +1,14 @@
-// Steps from a pixel to its eight neighbours.
+// Steps from pixel to pixel along a curve.
 #pragma once
 
 #include <cstdint>
 
-#include "ovra/types.h"
+#include "geometry/compass.h"
 
 namespace GeometricMatching {
 
-// 0 is east, and each further one 45 degrees clockwise on the screen.
-using Heading = int;
-inline constexpr Heading kNoHeading = -1, kEast = 0, kSouth = 2;
-inline constexpr int kHeadings = 8;
+inline constexpr Heading kNoHeading = -1;
 
-inline constexpr Point_struct kCompass[kHeadings] = {{1, 0},  {1, 1},   {0, 1},  {-1, 1},
-                                                     {-1, 0}, {-1, -1}, {0, -1}, {1, -1}};
-
-constexpr Heading Turned(Heading heading, int eighths) { return (heading + eighths) & 7; }
 constexpr Point_struct Stepped(Point_struct from, Heading heading, int steps = 1) {
   return {from.x + steps * kCompass[heading].x, from.y + steps * kCompass[heading].y};
 }

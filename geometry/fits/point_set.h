@@ -95,7 +95,10 @@ Residuals ResidualsOf(const auto& shape, const auto& points) {
   for (size_t i = 0; i < points.size(); ++i) {
     const double squared = shape.SquaredDistance({points[i].x, points[i].y});
     residuals.sumOfSquares += squared;
-    if (squared > largest) largest = squared, residuals.worst = i;
+    if (squared > largest) {
+      largest = squared;
+      residuals.worst = i;
+    }
   }
   return residuals;
 }

@@ -8,7 +8,15 @@ namespace {
 using enum ProfileInterpolation;
 
 size_t LeastSamples(ProfileInterpolation method) {
-  return method == kLinear ? 2 : method == kQuadratic ? 3 : method == kCubicSpline ? 5 : 0;
+  switch (method) {
+    case kLinear:
+      return 2;
+    case kQuadratic:
+      return 3;
+    case kCubicSpline:
+      return 5;
+  }
+  return 0;  // of a code that is refused later
 }
 
 // valueAt(i, x) is the value at the fraction x of the way from sample i to the next.

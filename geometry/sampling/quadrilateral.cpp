@@ -161,7 +161,8 @@ KERNEL void SumShortRows(Plane<const uint8_t> image, const GridSides& sides, int
       for (int first = 0; first < width; first += kPointLanes) {
         LANES for (int i = 0; i < kPointLanes; ++i) {
           const PointFloat point = points(first + i);
-          batch.x[count + first + i] = point.x, batch.y[count + first + i] = point.y;
+          batch.x[count + first + i] = point.x;
+          batch.y[count + first + i] = point.y;
         }
       }
     }

@@ -102,8 +102,9 @@ void RotateImageHalfTurn(Plane<T> image) {
   }
 }
 
+// A grey value beyond the range of bytes loses its higher bits.
 template <class T>
-T FillPixel(float grey, uint32_t colour) {
+T WrappedFillPixel(float grey, uint32_t colour) {
   if constexpr (std::is_class_v<T>) {
     return std::bit_cast<T>(colour);
   } else {
@@ -129,7 +130,7 @@ Status ExtractRotatedRectangle(const GRImage_struct* source, GRImage_struct* des
       source = ApartFrom(destination, source, spare);
       ThrowIfError(ResizeImage(destination, plan.width, plan.height));
       if (!HasPixels(destination)) return;
-      const auto fill = FillPixel<ValueOf<P>>(greyFill, colourFill);
+      const auto fill = WrappedFillPixel<ValueOf<P>>(greyFill, colourFill);
       const auto out = WritablePixelsOf<P>(destination);
       if (plan.path == RectanglePlan::kResample) {
         ResampleRectangle(PixelsOf<P>(source), out, plan, fill);

@@ -6,6 +6,7 @@
 #include "keypoints/detection/structure_tensor.h"
 #include "operators/geometric/scaling.h"
 #include "patternmatching/levels/pyramid.h"
+#include "platform/services/regions/raster.h"
 #include "platform/services/regions/rectangles.h"
 
 namespace Detection {
@@ -18,6 +19,7 @@ using PatternMatching::ImagePyramid;
 struct StrengthScale {
   double log2Unit, power;
 
+  // The units are 131.25 and 6.25, as prescribed.
   static StrengthScale Of(CornerResponse_enum measure) {
     return measure == OVRA_CORNER_HARRIS ? StrengthScale{7.036173612553485, 0.25}
                                          : StrengthScale{2.643856189774725, 0.5};
@@ -37,8 +39,6 @@ struct StrengthScale {
     return float(std::exp2(log2Unit) * std::pow(threshold / kMostAboveThePower, 1 / power));
   }
 };
-
-Point_struct NearestPixel(PointDouble p) { return {RoundHalfAway(p.x), RoundHalfAway(p.y)}; }
 
 // Where a corner of the top level lies on level 0, unless it fades on the way.
 std::optional<PointDouble> FollowDown(const ImagePyramid& pyramid, CornerResponse_enum measure,

@@ -27,8 +27,8 @@ struct Marking {
 Marking MarkingFor(const GRImage_struct* image, int32_t threshold) {
   int maxValue = UINT8_MAX;
   if (image->type != OVRA_IMAGE_U8) {
-    const uint32_t depth = std::min(BitDepthOf(image), 16u);
-    maxValue = depth > 0 ? (1 << depth) - 1 : image->type == OVRA_IMAGE_I16 ? 32768 : UINT16_MAX;
+    maxValue = image->type == OVRA_IMAGE_I16 ? 32768 : UINT16_MAX;
+    if (const uint32_t depth = std::min(BitDepthOf(image), 16u)) maxValue = (1 << depth) - 1;
   }
   return {std::max(threshold, 0), threshold < maxValue ? maxValue - 1 : maxValue, threshold <= 0};
 }

@@ -25,8 +25,11 @@ struct Measure {
 };
 
 void WithMeasure(CornerResponse_enum measure, const auto& body) {
-  measure == OVRA_CORNER_HARRIS ? body(Measure<OVRA_CORNER_HARRIS>{})
-                                : body(Measure<OVRA_CORNER_DET_OVER_TRACE>{});
+  if (measure == OVRA_CORNER_HARRIS) {
+    body(Measure<OVRA_CORNER_HARRIS>{});
+  } else {
+    body(Measure<OVRA_CORNER_DET_OVER_TRACE>{});
+  }
 }
 
 // Of a positive response at `at`, which stands for pixel (x, y).

@@ -23,8 +23,6 @@ inline int OrdinalCall(Steps steps, EngineCall engine, const char* name = __buil
 inline constinit SessionRegistry<SessionObject, kOcrTooManySessions> hostSessions;
 
 // Null for a number that names none, which the steps above refuse.
-inline Session* SessionOf(const uint32_t* number) {
-  return number ? hostSessions.FindOrNull(*number) : nullptr;
-}
+inline Session* SessionOf(const uint32_t* number) { return hostSessions.FindOrNull(number); }
 
 }  // namespace Ocr

@@ -48,16 +48,12 @@ void WriteFile(StringEncoding encoding, const uint32_t* session, const char* pat
 extern "C" void GW_CreateSession(uint32_t* session, GW_Error_struct* error) {
   GWCall(1068, error, {NotNull(session)}, [&] {
     *session = 0;
-    Session* set = SessionObject::Create();
-    const Status status = StatusOf([&] { *session = hostSessions.Register(set); });
-    if (status != kSuccess) (void)DestroyThreadSafeObject(set);
-    return status;
+    *session = hostSessions.Create();
   });
 }
 
 extern "C" void GW_DisposeSession(uint32_t* session, GW_Error_struct* error) {
-  GWCall(1069, error, {EvenAfterError(), Require(SessionOf(session), kNotAnOcrSession)},
-         [&] { return DestroyThreadSafeObject(hostSessions.Unregister(*session)); });
+  GWCall(1069, error, {EvenAfterError()}, [&] { hostSessions.Destroy(session); });
 }
 
 extern "C" void GW_GetCharacterInfo(const uint32_t* session, int32_t index,

@@ -11,7 +11,11 @@ void ApplyThreshold(const auto& options, Settings& settings) {
   settings.Set(&S::thresholdMode, options.mode);
   settings.fixedRange = settings.autoLimits = kAllGreys;
   const GreyRange range{options.lower, options.upper};
-  options.mode == OVRA_OCR_FIXED ? settings.SetFixedRange(range) : settings.SetAutoLimits(range);
+  if (options.mode == OVRA_OCR_FIXED) {
+    settings.SetFixedRange(range);
+  } else {
+    settings.SetAutoLimits(range);
+  }
   settings.Set(&S::darkCharacters, options.darkCharacters);
   settings.Set(&S::blockCount, options.blockCount);
   settings.Set(&S::thresholdMethod, options.histogramTails);
@@ -70,7 +74,8 @@ void ApplyValidCharacters(const TextReadOptions& options, uint32_t count, ValidC
 }
 
 void Apply(const CharThresholdOptions* options, Settings& settings) {
-  options ? ApplyThreshold(*options, settings) : settings.Reset<ThresholdSettings>();
+  if (!options) return settings.Reset<ThresholdSettings>();
+  ApplyThreshold(*options, settings);
 }
 
 void Apply(const CharThresholdOptions2* options, Settings& settings) {
@@ -84,7 +89,8 @@ void Apply(const CharThresholdOptions2* options, Settings& settings) {
 }
 
 void Apply(const CharSpacingOptions* options, Settings& settings) {
-  options ? ApplySpacing(*options, settings) : settings.Reset<SpacingSettings>();
+  if (!options) return settings.Reset<SpacingSettings>();
+  ApplySpacing(*options, settings);
 }
 
 void Apply(const CharSpacingOptions2* options, Settings& settings) {

@@ -1,3 +1,4 @@
+// All numbers are prescribed: scores and acceptance levels count in them.
 #include "ocr/reading/classification.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The numbers without a reason beside them are prescribed.
 #include "ocr/segmentation/automatic_threshold.h"
 
 #include <algorithm>
@@ -19,7 +20,9 @@ struct GreyHistogram20 {
   GreyHistogram20(const SampledHistogram& histogram, int firstPixel, GreyRange limits) {
     int lowest = firstPixel, highest = 0;
     for (int level = limits.lower; level <= limits.upper; ++level) {
-      if (histogram.counts[level] > 0) lowest = std::min(lowest, highest = level);
+      if (histogram.counts[level] == 0) continue;
+      lowest = std::min(lowest, level);
+      highest = level;
     }
     if (highest == 0) return;
     const double width = (highest - lowest) / double{kBins};

@@ -155,7 +155,8 @@ void PaintRange(GreyPlane pixels, GreyRange range, Plane<uint8_t> mask) {
 
 uint8_t PaperOf(const ThresholdSettings& settings) {
   const bool fixed = settings.thresholdMode == OVRA_OCR_FIXED;
-  return (fixed ? settings.fixedRange.upper != 255 : settings.darkCharacters) ? 255 : 0;
+  const bool darkInk = fixed ? settings.fixedRange.upper != 255 : settings.darkCharacters;
+  return darkInk ? 255 : 0;
 }
 
 }  // namespace Ocr

@@ -82,7 +82,9 @@ class CharacterFinder {
     const int window = std::max(2, spacing_.maxWidth / 8 + 1);
     int weakest = box.right, least = INT32_MAX;
     for (int x = std::max(box.left, box.right - window + 1); x <= box.right; ++x) {
-      if (columns_.At(x) < least) least = columns_.At(weakest = x);
+      if (columns_.At(x) >= least) continue;
+      least = columns_.At(x);
+      weakest = x;
     }
     return weakest;
   }

@@ -93,7 +93,11 @@ class BlobCutter {
     for (size_t i = 0; i < columns.size(); ++i) {
       const int cut = columns[i];
       AddFullWidths(cut);
-      opensWindow ? OpenWindow(cut) : WidenPiece(cut);
+      if (opensWindow) {
+        OpenWindow(cut);
+      } else {
+        WidenPiece(cut);
+      }
       opensWindow = i + 1 == columns.size() || columns[i + 1] - start_ > width_;
       if (!opensWindow) continue;
       start_ = cut;
@@ -198,8 +202,11 @@ std::vector<Segment> SegmentByShortestCut(const Ink& ink, std::span<const Segmen
     }
     if (!HasPixels(costs)) PrepareCutImage(ink, options, costs);
     BlobCutter cutter(blob, std::max(1, int(width + 0.5)), lastColumn, options, pieces);
-    const auto columns = CutColumns(PixelsOf<PixelU8>(costs), blob);
-    columns ? cutter.CutAt(*columns) : cutter.CutEvenly();
+    if (const auto columns = CutColumns(PixelsOf<PixelU8>(costs), blob)) {
+      cutter.CutAt(*columns);
+    } else {
+      cutter.CutEvenly();
+    }
   }
   std::vector<Segment> segments;
   for (const Box& piece : pieces) {

@@ -1,3 +1,4 @@
+// The numbers without a reason beside them are prescribed.
 #include "ocr/segmentation/text_lines.h"
 
 #include <algorithm>
@@ -136,8 +137,11 @@ void GroupParticlesIntoLines(std::vector<RectBounds>& particles, std::vector<Tex
     TextLine* best = nullptr;
     float least = kWorstMismatch;
     for (TextLine& line : lines) {
-      if (const float mismatch = line.Mismatch(particle); mismatch < least)
-        least = mismatch, best = &line;
+      const float mismatch = line.Mismatch(particle);
+      if (mismatch < least) {
+        least = mismatch;
+        best = &line;
+      }
     }
     if (!best) {
       best = &lines.emplace_back();

@@ -30,8 +30,17 @@ struct Rule {
   Form form = kNumber;
 
   int32_t Stored(int32_t value) const {
-    if (form == kNumber) return value;
-    return form == kByte ? uint8_t(value) : form == kTrueIfOne ? value == 1 : value != 0;
+    switch (form) {
+      case kNumber:
+        return value;
+      case kByte:
+        return uint8_t(value);
+      case kTrueUnlessZero:
+        return value != 0;
+      case kTrueIfOne:
+        return value == 1;
+    }
+    return value;
   }
 };
 

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "geometry/convex_hull.h"
+#include "geometry/points.h"
 #include "particles/measurement/policies.h"
 
 namespace {
@@ -46,8 +47,7 @@ double SignOf(Polygon outline) { return SignedPolygonArea(outline) > 0 ? -1 : 1;
 // From the top right, counter-clockwise on the screen. A calibration may give points that are not
 // finite; the hull is then a triangle of NaN.
 std::vector<PointDouble> HullOf(Polygon outline) {
-  const auto finite = [](PointDouble p) { return std::isfinite(p.x) && std::isfinite(p.y); };
-  if (!std::ranges::all_of(outline, finite)) return std::vector(3, PointDouble{NAN, NAN});
+  if (!std::ranges::all_of(outline, IsFinitePoint)) return std::vector(3, PointDouble{NAN, NAN});
   std::vector<PointDouble> hull = ConvexHull({outline.begin(), outline.end()});
   std::ranges::reverse(hull);
   const auto rank = [](PointDouble p) { return std::pair(p.y, -p.x); };

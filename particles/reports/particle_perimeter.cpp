@@ -3,36 +3,31 @@
 #include <bit>
 #include <cmath>
 
+#include "geometry/compass.h"
 #include "platform/kernels/plane_pixels.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace {
 
-// Clockwise on the screen.
-enum Direction { kUpLeft, kUp, kUpRight, kRight, kDownRight, kDown, kDownLeft, kLeft, kDirections };
-constexpr int kDx[] = {-1, 0, 1, 1, 1, 0, -1, -1}, kDy[] = {-1, -1, -1, 0, 1, 1, 1, 0};
+constexpr bool IsDiagonal(Heading heading) { return heading % 2 != 0; }
 
-constexpr Direction Turned(Direction direction, int eighths) {
-  return Direction((direction + eighths) & 7);
-}
-
-// The object pixels around a pixel, a bit for each direction.
+// The object pixels around a pixel, a bit for each heading.
 struct Neighbours {
   uint8_t bits = 0;
 
-  bool Has(Direction direction) const { return bits >> direction & 1; }
+  bool Has(Heading heading) const { return bits >> heading & 1; }
   // There must be one.
-  Direction FirstAfter(Direction direction) const {
-    return Turned(direction, 1 + std::countr_zero(std::rotr(bits, direction + 1)));
+  Heading FirstAfter(Heading heading) const {
+    return Turned(heading, 1 + std::countr_zero(std::rotr(bits, heading + 1)));
   }
   // Without those that touch only at a corner.
   Neighbours FourConnected() const {
-    const uint8_t straight = bits & 0b1010'1010;
+    const uint8_t straight = bits & 0b0101'0101;
     return {uint8_t(bits & (straight | std::rotl(straight, 1) | std::rotr(straight, 1)))};
   }
   // A diagonal move that passes the only two background pixels cuts a square inner corner.
-  bool CutsInnerCorner(Direction move) const {
-    return move % 2 == 0 && std::rotr(bits, move) == 0b0011'1111;
+  bool CutsInnerCorner(Heading move) const {
+    return IsDiagonal(move) && std::rotr(bits, move) == 0b0011'1111;
   }
 };
 
@@ -42,7 +37,7 @@ class BoundaryWalk {
   BoundaryWalk(const GRImage_struct* image, Point_struct start, bool eightConnected)
       : image_(image), start_(start), at_(start), eightConnected_(eightConnected) {}
 
-  Direction heading() const { return heading_; }
+  Heading heading() const { return heading_; }
 
   Neighbours Around() const {
     const auto pixels = PixelsOf<PixelU8>(image_);
@@ -50,9 +45,9 @@ class BoundaryWalk {
         at_.x > 0 && at_.y > 0 && at_.x < pixels.width - 1 && at_.y < pixels.height - 1;
     Neighbours around;
 #pragma GCC unroll 8
-    for (int direction = 0; direction < kDirections; ++direction) {
-      const int x = at_.x + kDx[direction], y = at_.y + kDy[direction];
-      if (inner || IsInside(pixels, x, y)) around.bits |= (pixels(x, y) != 0) << direction;
+    for (Heading heading = 0; heading < kHeadings; ++heading) {
+      const int x = at_.x + kCompass[heading].x, y = at_.y + kCompass[heading].y;
+      if (inner || IsInside(pixels, x, y)) around.bits |= (pixels(x, y) != 0) << heading;
     }
     return around;
   }
@@ -60,18 +55,19 @@ class BoundaryWalk {
     return eightConnected_ ? around : around.FourConnected();
   }
 
-  void CountTurn(Direction from, Direction to) {
+  void CountTurn(Heading from, Heading to) {
     const int eighths = std::abs(to - from);
-    ++turns_[std::min(eighths, kDirections - eighths)];
+    ++turns_[std::min(eighths, kHeadings - eighths)];
   }
-  void CountMove(Direction move) {
-    const bool isDiagonal = move % 2 == 0, isLevel = kDy[move] == 0;
-    diagonal_ += isDiagonal;
-    level_ += isLevel;
-    upright_ += !isDiagonal && !isLevel;
+  void CountMove(Heading move) {
+    if (IsDiagonal(move)) {
+      ++diagonal_;
+    } else {
+      ++(kCompass[move].y ? upright_ : level_);
+    }
   }
-  void Move(Direction move) {
-    at_ = {at_.x + kDx[move], at_.y + kDy[move]};
+  void Move(Heading move) {
+    at_ = {at_.x + kCompass[move].x, at_.y + kCompass[move].y};
     heading_ = move;
   }
 
@@ -79,7 +75,7 @@ class BoundaryWalk {
   void FollowBoundary() {
     do {
       const Neighbours around = Around();
-      const Direction move = Connected(around).FirstAfter(Turned(heading_, 4));
+      const Heading move = Connected(around).FirstAfter(Turned(heading_, 4));
       if (around.CutsInnerCorner(move)) {
         ++level_;
         ++upright_;
@@ -105,7 +101,7 @@ class BoundaryWalk {
   // turn that closes any boundary is no staircase, and is taken from the sharpest turns first.
   double StaircaseExcess() const {
     int64_t slight = turns_[1], square = turns_[2];
-    const int64_t eighthsLeft = kDirections - 4 * turns_[4] - 3 * turns_[3];
+    const int64_t eighthsLeft = kHeadings - 4 * turns_[4] - 3 * turns_[3];
     if (eighthsLeft > 2 * square) {
       square = 0;
       slight = std::max<int64_t>(0, slight - eighthsLeft);
@@ -119,16 +115,16 @@ class BoundaryWalk {
   const GRImage_struct* image_;
   Point_struct start_, at_;
   bool eightConnected_;
-  Direction heading_ = kRight;
+  Heading heading_ = kEast;
   int64_t level_ = 0, upright_ = 0, diagonal_ = 0;
   int64_t turns_[5] = {};  // by their size in eighths of a full turn
 };
 
 // How the walk comes back to a particle's first pixel, which has none above it or to its left.
-Direction LastMoveOf(Neighbours around) {
-  if (around.Has(kDownLeft)) return kUpRight;
-  if (around.Has(kDown)) return kUp;
-  return around.Has(kDownRight) ? kUpLeft : kLeft;
+Heading LastMoveOf(Neighbours around) {
+  if (around.Has(kSouthWest)) return kNorthEast;
+  if (around.Has(kSouth)) return kNorth;
+  return around.Has(kSouthEast) ? kNorthWest : kWest;
 }
 
 }  // namespace
@@ -138,13 +134,13 @@ float TraceParticlePerimeter(const GRImage_struct* image, Point_struct first, bo
   const Neighbours around = walk.Around(), connected = walk.Connected(around);
   if (connected.bits == 0) return 0;
 
-  const Direction move = connected.FirstAfter(kUpRight);
+  const Heading move = connected.FirstAfter(kNorthEast);
   walk.CountTurn(LastMoveOf(around), move);
   walk.CountMove(move);
   walk.Move(move);
   walk.FollowBoundary();
-  if (connected.Has(kDownLeft) && walk.heading() != kUpRight) {  // a second branch hangs here
-    walk.Move(kDownLeft);
+  if (connected.Has(kSouthWest) && walk.heading() != kNorthEast) {  // a second branch hangs here
+    walk.Move(kSouthWest);
     walk.FollowBoundary();
   }
   return walk.Length(/*outwards=*/1);
@@ -152,11 +148,11 @@ float TraceParticlePerimeter(const GRImage_struct* image, Point_struct first, bo
 
 float TraceHolePerimeter(const GRImage_struct* image, Point_struct first) {
   BoundaryWalk walk(image, {first.x - 1, first.y}, /*eightConnected=*/true);
-  const Direction move = walk.Around().FirstAfter(kRight);
+  const Heading move = walk.Around().FirstAfter(kEast);
   walk.CountMove(move);
   walk.Move(move);
   // A spur may lead back to the start; the way round ends from the pixel above `first`.
   do walk.FollowBoundary();
-  while (walk.heading() != kDownLeft);
+  while (walk.heading() != kSouthWest);
   return walk.Length(/*outwards=*/-1);
 }

@@ -83,8 +83,10 @@ class BlockCosts {
     for (int k = 0; k < search_.count; ++k) {
       const int disparity = search_.maxDisparity() - k, first = std::max(disparity, 0);
       // What lies before the right image is taken from its column k.
-      for (int i = 0; i < reach; ++i)
-        right[i] = right[reach + k], oldRight[i] = oldRight[reach + k];
+      for (int i = 0; i < reach; ++i) {
+        right[i] = right[reach + k];
+        oldRight[i] = oldRight[reach + k];
+      }
       Sum* const columns = columns_[k];
       InBlocks(width_ - first + 2 * reach, [=](ptrdiff_t i) {
         const ptrdiff_t x = first + i, other = x - disparity;
@@ -120,8 +122,10 @@ class BlockCosts {
   }
 
   KERNEL_INLINE void FindBest(int first, Winners& w) const {
-    LANES_ROLLED for (int i = 0; i < kColumns; ++i) w.best[i] = w.second[i] = kNoCost,
-                                                    w.index[i] = 0;
+    LANES_ROLLED for (int i = 0; i < kColumns; ++i) {
+      w.best[i] = w.second[i] = kNoCost;
+      w.index[i] = 0;
+    }
     const int stride = search_.smallRules ? 8 : 1, count = search_.count;
     for (int start = 0; start < stride; ++start) {
       for (int k = start; k < count; k += stride) {

@@ -61,7 +61,10 @@ void MarginsToConfidence(Plane<T> disparity, const BlockMatchingOptions_struct& 
     const int top = std::max(begin - window, 0);
     for (int y = top + 1; y <= top + window; ++y) sums.AddRow(y, 1);
     for (int y = begin; y < end; ++y) {
-      if (y > top + window) sums.AddRow(y, 1), sums.AddRow(y - window, -1);
+      if (y > top + window) {
+        sums.AddRow(y, 1);
+        sums.AddRow(y - window, -1);
+      }
       for (int x = 0; x < disparity.width; ++x) {
         const int last = std::max(x, window);
         int16_t& pixel = confidence(x, y);

@@ -15,7 +15,8 @@ KERNEL void GradientRow(const uint8_t* above, const uint8_t* row, const uint8_t*
   }
 }
 
-// Rows are mirrored at the edges. They count in pairs, and one that is left over has no contrast.
+// Rows are mirrored at the edges. They go in pairs, and one that is left over counts as without
+// contrast.
 void ApplyXSobelPrefilter(Plane<const uint8_t> in, int cap, Plane<uint8_t> out, int begin,
                           int end) {
   for (int y = begin; y < end; ++y) {
@@ -27,8 +28,12 @@ void ApplyXSobelPrefilter(Plane<const uint8_t> in, int cap, Plane<uint8_t> out, 
   }
 }
 
-// A pixel smoothed with its four neighbours, less the mean of its window, in 10 bits of fixed
-// point.
+// Four times the difference between a pixel, smoothed with its four neighbours, and the mean of its
+// window:
+//        1
+//   ( 1  4  1 ) / 8  -  sum of the window / pixels of the window
+//        1
+// The weights are whole numbers, in 10 bits of fixed point; results depend on how they round.
 class NormalizedResponse {
  public:
   NormalizedResponse(Plane<const uint8_t> in, int window, int cap)
@@ -39,8 +44,10 @@ class NormalizedResponse {
         windowSums_(window, in.width) {}
 
   KERNEL void Apply(Plane<uint8_t> out, int begin, int end) const {
-    const int reach = window_ / 2, width = in_.width, cap = cap_, eighth = window_ * window_ / 8;
-    const int sumWeight = (1024 + eighth) / (2 * eighth), pixelWeight = eighth * sumWeight;
+    const int reach = window_ / 2, width = in_.width, cap = cap_;
+    const int eighth = window_ * window_ / 8;                      // of the window's pixels
+    const int sumWeight = ((1 << kBits) + eighth) / (2 * eighth);  // of 4 / pixels, rounded
+    const int smoothWeight = eighth * sumWeight;
     int32_t *const sums = rows_[kSums], *const row = rows_[kPadded];
     for (int y = begin - reach; y < begin + reach; ++y) AddToColumns(y, 1);
     for (int y = begin; y < end; ++y) {
@@ -52,13 +59,14 @@ class NormalizedResponse {
       uint8_t* const result = out.row(y);
       LANES for (int x = 0; x < width; ++x) {
         const int smooth = row[x] + 4 * row[x + 1] + row[x + 2] + above[x] + below[x];
-        result[x] =
-            uint8_t(Limited((smooth * pixelWeight - sums[x] * sumWeight) >> 10, -cap, cap) + cap);
+        result[x] = uint8_t(
+            Limited((smooth * smoothWeight - sums[x] * sumWeight) >> kBits, -cap, cap) + cap);
       }
     }
   }
 
  private:
+  static constexpr int kBits = 10;
   enum { kPadded, kColumns, kSums, kRowCount };
 
   const uint8_t* Row(int y) const { return in_.row(Limited(y, 0, in_.height - 1)); }

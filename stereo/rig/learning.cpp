@@ -2,8 +2,8 @@
 
 #include <map>
 
-#include "calibration/models/views.h"
 #include "calibration/queries.h"
+#include "calibration/views.h"
 #include "geometry/points.h"
 #include "stereo/rig/rectification.h"
 

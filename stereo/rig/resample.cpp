@@ -149,8 +149,11 @@ void GreyOfColours(const GRImage_struct* source, GRImage_struct* grey) {
   const auto sum = [](uint32_t p) {
     return uint16_t((p & 255) + (p >> 8 & 255) + (p >> 16 & 255));
   };
-  rgb ? ParallelMapPixels(WritablePixelsOf<PixelU16>(grey), sum, words)
-      : ParallelMapPixels(WritablePixelsOf<PixelU8>(grey), first, words);
+  if (rgb) {
+    ParallelMapPixels(WritablePixelsOf<PixelU16>(grey), sum, words);
+  } else {
+    ParallelMapPixels(WritablePixelsOf<PixelU8>(grey), first, words);
+  }
 }
 
 template <class T>

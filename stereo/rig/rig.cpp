@@ -1,6 +1,6 @@
 #include "stereo/rig/rig.h"
 
-#include "calibration/models/map_points.h"
+#include "calibration/data/map_points.h"
 #include "frame/parallel.h"
 
 namespace Stereo {

@@ -27,7 +27,7 @@ inline Step HoldSession(const Lumeno3DSessionHandle* handle) {
 
 // Null for a number that names no session.
 inline Lumeno3DSessionHandle* FindSession(const uint32_t* number) {
-  return number ? hostSessions.FindOrNull(*number) : nullptr;
+  return hostSessions.FindOrNull(number);
 }
 // The first step of a host call, whose session is held after its images.
 inline Step Found(const Lumeno3DSessionHandle* handle) {

@@ -10,17 +10,13 @@ namespace {
 
 using Session = BinocularStereoSession;
 
-Status DestroyHandle(Lumeno3DSessionHandle* handle) { return DestroyThreadSafeObject(handle); }
-
 CallerResult<Lumeno3DSessionHandle> HandleOf(const ComPtr<Session>& session) {
-  return AdoptForCaller<DestroyHandle>(SessionObject::Create(Lumeno3DSessionHandle{session}));
+  return AdoptForCaller<DestroyThreadSafeObject>(
+      SessionObject::Create(Lumeno3DSessionHandle{session}));
 }
 
 uint32_t NumberOf(const ComPtr<Session>& session) {
-  CallerResult<Lumeno3DSessionHandle> handle = HandleOf(session);
-  const uint32_t number = hostSessions.Register(handle.get());
-  handle.release();
-  return number;
+  return hostSessions.Create(Lumeno3DSessionHandle{session});
 }
 
 Step HoldIfGiven(const Lumeno3DSessionHandle* handle) {
@@ -53,7 +49,7 @@ extern "C" Lumeno3DSessionHandle* ovra3DLumenoCreateBinocularStereoSession() {
 extern "C" int ovra3DLumenoDisposeBincocularStereoSession(Lumeno3DSessionHandle* session) {
   // Another kind of object would be destroyed as readily.
   return CCall(636, {Require(IsThreadSafeObject(session, SessionObject::Kind), kNotAStereoSession)},
-               [&] { return DestroyHandle(session); });
+               [&] { return DestroyThreadSafeObject(session); });
 }
 
 extern "C" int ovra3DLumenoWriteBincocularStereoFile(Lumeno3DSessionHandle* session,
@@ -115,8 +111,7 @@ extern "C" void GW_3DLumenoCreateBinocularStereoSession(uint32_t* session, GW_Er
 
 extern "C" void GW_3DLumenoDisposeBincocularStereoSession(uint32_t* session,
                                                           GW_Error_struct* error) {
-  GWCall(636, error, {EvenAfterError(), Found(FindSession(session))},
-         [&] { return DestroyHandle(hostSessions.Unregister(*session)); });
+  GWCall(636, error, {EvenAfterError()}, [&] { hostSessions.Destroy(session); });
 }
 
 extern "C" void GW_3DLumenoReadBincocularStereoFile(uint32_t* session, GWHandle path,

@@ -242,7 +242,11 @@ class Solver {
     Variable &a = variables_[i], &b = variables_[j];
     const Variable oldA = a, oldB = b;
     const double step = a.label * (pull_[i] - pull_[j]) / Curvature(first[i], second[j], first[j]);
-    a.label == b.label ? MoveAgainstEachOther(a, b, -step) : MoveTogether(a, b, step);
+    if (a.label == b.label) {
+      MoveAgainstEachOther(a, b, -step);
+    } else {
+      MoveTogether(a, b, step);
+    }
     SubtractTwo(pull_.data(), active_, first, a.label * (a.alpha - oldA.alpha), second,
                 b.label * (b.alpha - oldB.alpha));
     NoteFreedom(i);
@@ -311,7 +315,8 @@ class Solver {
       const Variable& v = variables_[t];
       if (GroupOf(v) != group) continue;
       if (v.IsFree()) {
-        sum -= pull_[t], ++freeCount;
+        sum -= pull_[t];
+        ++freeCount;
       } else if (v.CanRise()) {
         upper = std::min(upper, -pull_[t]);
       } else {

@@ -1,7 +1,7 @@
-#include "calibration/models/views.h"
+#include "calibration/views.h"
 
+#include "calibration/lens/perspective.h"
 #include "calibration/lens/pose.h"
-#include "calibration/models/perspective.h"
 #include "platform/services/images/resample.h"
 
 namespace Calibration {
@@ -37,7 +37,8 @@ bool HasMovedOrigin(const CalibrationData& data) {
   const Mapping& mapping = data.mapping;
   const PointDouble unmoved =
       mapping.HasLearntPlane() ? mapping.ToPixel({0, 0}, Frame::kPlane) : PointDouble{0, 0};
-  return IsFinite(data.axis.origin) && !(PointLength(data.axis.origin - unmoved) <= kSamePlace);
+  return IsFinitePoint(data.axis.origin) &&
+         !(PointLength(data.axis.origin - unmoved) <= kSamePlace);
 }
 
 PointDouble CentreOfTarget(const CalibrationData& data, const ImageSampleRecord& view) {

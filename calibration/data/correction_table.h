@@ -1,7 +1,7 @@
 // The size and place of the corrected image, and where its pixels come from.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

@@ -1,7 +1,7 @@
 // The views that a model keeps, and what stereo reads of them. Failures are thrown.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

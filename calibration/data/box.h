@@ -9,8 +9,6 @@
 
 namespace Calibration {
 
-inline bool IsFinite(PointDouble p) { return std::isfinite(p.x) && std::isfinite(p.y); }
-
 // An upright rectangle with its edges; at first it holds nothing.
 struct Box {
   PointDouble low = {kTop<double>, kTop<double>}, high = {kBottom<double>, kBottom<double>};

@@ -1,4 +1,4 @@
-#include "calibration/models/region.h"
+#include "calibration/data/region.h"
 
 #include "platform/services/regions/roi_pixels.h"
 #include "platform/services/regions/roi_shapes.h"

@@ -1,4 +1,4 @@
-#include "calibration/models/microplane.h"
+#include "calibration/data/microplane.h"
 
 namespace Calibration {
 namespace {
@@ -66,7 +66,7 @@ uint32_t LocalPlaneSet::FindNearestPoint(PointDouble position) const {
   const double i = position.x * grid.inverseCellSize.x + grid.offset.x;
   const double j = position.y * grid.inverseCellSize.y + grid.offset.y;
   if (!(i > -1 && i < grid.columns && j > -1 && j < grid.rows))
-    return IsFinite(position) ? index.Nearest(position).index : 0;
+    return IsFinitePoint(position) ? index.Nearest(position).index : 0;
   Neighbour best = {kTop<double>, 0};
   for (const uint32_t candidate : grid.cells[size_t(int(i)) * grid.rows + int(j)]) {
     const double squaredDistance = SquaredLength(points[candidate] - position);

@@ -2,7 +2,7 @@
 // width of an interval in which a new measurement at that pixel is expected. Failures are thrown.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

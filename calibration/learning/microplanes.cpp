@@ -1,7 +1,7 @@
-#include "calibration/models/microplane_learning.h"
+#include "calibration/learning/microplanes.h"
 
-#include "calibration/models/scatter.h"
 #include "calibration/numeric/regression.h"
+#include "calibration/numeric/scatter.h"
 #include "filters/morphology/morphology.h"
 #include "frame/regions/roi_masks.h"
 #include "particles/encoding/encoding.h"

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "calibration/models/box.h"
+#include "calibration/data/box.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/images/scratch_image.h"
 #include "platform/services/regions/roi.h"

@@ -1,8 +1,8 @@
-#include "calibration/models/point_index.h"
+#include "calibration/data/point_index.h"
 
 #include <algorithm>
 
-#include "calibration/models/box.h"
+#include "calibration/data/box.h"
 #include "geometry/points.h"
 #include "platform/kernels/numbers.h"
 

@@ -1,6 +1,6 @@
-#include "calibration/models/mapping.h"
+#include "calibration/data/mapping.h"
 
-#include "calibration/models/map_points.h"
+#include "calibration/data/map_points.h"
 #include "platform/services/regions/angles.h"
 
 namespace Calibration {

@@ -1,7 +1,7 @@
-#include "calibration/models/perspective.h"
+#include "calibration/lens/perspective.h"
 
-#include "calibration/models/scatter.h"
 #include "calibration/numeric/ransac.h"
+#include "calibration/numeric/scatter.h"
 
 namespace Calibration {
 
@@ -28,7 +28,7 @@ PerspectiveMapping EstimateProjectionRobust(std::span<const PointDouble> pixels,
 
 void CheckSpread(const PointPairList& pairs) {
   for (const Points* points : {&pairs.pixels, &pairs.real}) {
-    ThrowUnless(std::ranges::all_of(*points, IsFinite), kCalibrationCoordinateNotFinite);
+    ThrowUnless(std::ranges::all_of(*points, IsFinitePoint), kCalibrationCoordinateNotFinite);
     ThrowUnless(CentredScatter(*points).SpansPlane(), kCalibrationTooFewPoints);
   }
 }

@@ -5,8 +5,8 @@
 #include <memory>
 #include <optional>
 
-#include "calibration/lens/lens.h"
-#include "calibration/models/microplane.h"
+#include "calibration/data/lens.h"
+#include "calibration/data/microplane.h"
 #include "calibration/view/view.h"
 #include "geometry/fits/projection.h"
 

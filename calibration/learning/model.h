@@ -2,7 +2,7 @@
 // Failures are thrown, and leave the calibration and its views as they were.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

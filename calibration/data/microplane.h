@@ -4,8 +4,8 @@
 #include <array>
 #include <vector>
 
-#include "calibration/models/box.h"
-#include "calibration/models/point_index.h"
+#include "calibration/data/box.h"
+#include "calibration/data/point_index.h"
 
 namespace Calibration {
 

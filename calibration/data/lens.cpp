@@ -1,6 +1,6 @@
-#include "calibration/lens/lens.h"
+#include "calibration/data/lens.h"
 
-#include "calibration/models/map_points.h"
+#include "calibration/data/map_points.h"
 #include "geometry/points.h"
 
 namespace Calibration {

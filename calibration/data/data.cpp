@@ -1,6 +1,6 @@
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
-#include "calibration/correction/table.h"
+#include "calibration/data/correction_table.h"
 #include "geometry/points.h"
 #include "platform/services/regions/angles.h"
 

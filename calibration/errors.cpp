@@ -1,7 +1,7 @@
-#include "calibration/models/errors.h"
+#include "calibration/errors.h"
 
-#include "calibration/models/map_points.h"
-#include "calibration/models/perspective.h"
+#include "calibration/data/map_points.h"
+#include "calibration/lens/perspective.h"
 #include "calibration/numeric/regression.h"
 #include "frame/parallel.h"
 

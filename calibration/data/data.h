@@ -6,8 +6,8 @@
 #include <mutex>
 #include <vector>
 
-#include "calibration/models/mapping.h"
-#include "calibration/models/region.h"
+#include "calibration/data/mapping.h"
+#include "calibration/data/region.h"
 #include "ovra/calibration_learning.h"
 
 namespace Calibration {

@@ -1,7 +1,7 @@
 // The perspective of a plane, from pixels and their places on it. Failures are thrown.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 

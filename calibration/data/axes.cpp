@@ -1,6 +1,6 @@
-#include "calibration/models/axes.h"
+#include "calibration/data/axes.h"
 
-#include "calibration/correction/table.h"
+#include "calibration/data/correction_table.h"
 #include "platform/services/regions/angles.h"
 
 namespace Calibration {
@@ -13,7 +13,8 @@ constexpr PointDouble kUnitScale = {1, 1};
 double AngleOf(PointDouble d) {
   constexpr double kNothing = std::numeric_limits<double>::epsilon();
   if (std::abs(d.x) > kNothing) return WithinOneTurn(ToDegrees(std::atan2(d.y, d.x)));
-  return std::abs(d.y) <= kNothing ? 0 : d.y > 0 ? 90 : 270;
+  if (std::abs(d.y) <= kNothing) return 0;
+  return d.y > 0 ? 90 : 270;
 }
 
 // As seen on the screen.

@@ -1,12 +1,12 @@
-#include "calibration/models/learning.h"
+#include "calibration/learning/model.h"
 
+#include "calibration/data/axes.h"
+#include "calibration/learning/microplanes.h"
 #include "calibration/lens/learning.h"
-#include "calibration/models/axes.h"
-#include "calibration/models/microplane_learning.h"
-#include "calibration/models/perspective.h"
-#include "calibration/models/views.h"
+#include "calibration/lens/perspective.h"
 #include "calibration/queries.h"
 #include "calibration/setters.h"
+#include "calibration/views.h"
 
 namespace Calibration {
 namespace {
@@ -79,8 +79,11 @@ void BeginLens(CalibrationData& data, const ImageCalibration& old, DistortionOpt
 
 void ComputeLens(Lesson& lesson) {
   CalibrationData& data = lesson.data;
-  const bool polynomial = data.mapping.lens.form == LensForm::kPolynomial;
-  polynomial ? ComputePolynomialLens(data) : ComputeRationalLens(data);
+  if (data.mapping.lens.form == LensForm::kPolynomial) {
+    ComputePolynomialLens(data);
+  } else {
+    ComputeRationalLens(data);
+  }
   if (data.kind == Kind::kNone ? data.simpleBehindLens : data.kind == Kind::kSimple) {
     data.kind = Kind::kSimple;
     data.mapping.perspective.reset();

@@ -1,6 +1,6 @@
-#include "calibration/correction/table.h"
+#include "calibration/data/correction_table.h"
 
-#include "calibration/models/map_points.h"
+#include "calibration/data/map_points.h"
 #include "frame/parallel.h"
 #include "platform/services/regions/rectangles.h"
 
@@ -84,7 +84,7 @@ double StepOfBoundedTable(const CalibrationData& data, PointDouble extent, doubl
 Box MapRegionBounds(const CalibrationData& data, const Region& region) {
   std::array corners = PixelBox(data, region).corners();
   data.mapping.FromPixels(corners, data.correctionFrame);
-  ThrowUnless(std::ranges::all_of(corners, IsFinite), kCalibrationNoSolution);
+  ThrowUnless(std::ranges::all_of(corners, IsFinitePoint), kCalibrationNoSolution);
   return Box::Around(corners);
 }
 
@@ -108,7 +108,7 @@ void ComputeCorrectionGeometry(CalibrationData& data, double step) {
                     height > 0 && extent.x + extent.y > 0;
   if (fits) step = std::max(extent.x / width, extent.y / height);
   if (!(step > 0)) step = StepPreservingArea(data);
-  ThrowUnless(std::isnormal(step) && IsFinite(extent), kCalibrationNoSolution);
+  ThrowUnless(std::isnormal(step) && IsFinitePoint(extent), kCalibrationNoSolution);
   if (!fits) step = StepOfBoundedTable(data, extent, step);
   const auto pixelsOver = [&](double length) { return std::max(1, int(std::ceil(length / step))); };
   data.table = {fits ? width : pixelsOver(extent.x),

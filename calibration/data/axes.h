@@ -2,7 +2,7 @@
 // calibrated. All of these rebuild the correction table, and throw.
 #pragma once
 
-#include "calibration/data.h"
+#include "calibration/data/data.h"
 
 namespace Calibration {
 
