@@ -2,10 +2,12 @@
 
 #include <cstring>
 
+#include "frame/objects/atomic_vector.h"
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
 #include "geometricmatching/curves/edge_tracing.h"
 #include "geometricmatching/curves/edit_masks.h"
+#include "geometricmatching/curves/trace_islands.h"
 #include "operators/access/eight_bits.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/rectangles.h"
@@ -51,15 +53,11 @@ RectBounds TraceArea(GreyPlane pixels, const CurveOptions& options, bool pad,
 }
 
 TraceMap MapOf(const RectBounds& area, const ROI_struct* roi) {
-  TraceMap map(area);
-  const auto open = [&](int y, int first, int end) {
+  if (!roi) return TraceMap(area, Mark::kFree);
+  TraceMap map(area, Mark::kBlocked);
+  ForEachContourSpan(roi->first, area, [&](int y, int first, int end) {
     std::fill_n(&map[{first, y}], end - first, Mark::kFree);
-  };
-  if (roi) {
-    ForEachContourSpan(roi->first, area, open);
-  } else {
-    for (int y = area.top; y < area.bottom; ++y) open(y, area.left, area.right);
-  }
+  });
   return map;
 }
 
@@ -71,65 +69,25 @@ KERNEL void FlagStrongPixels(GreyPlane pixels, Point_struct first, int count, in
       CentralDifferenceMagnitude(row, {x, 0}, distance) >= threshold;
 }
 
-// Gives curves of whole pixels.
-class CurveExtractor {
+// Gives curves of whole pixels, for one thread.
+class SeedTracer {
  public:
-  // `roi` is null or has one contour.
-  CurveExtractor(GreyPlane pixels, int border, const CurveOptions& options, const RectBounds& area,
-                 const ROI_struct* roi)
+  SeedTracer(GreyPlane pixels, int border, const CurveOptions& options, TraceMap& map)
       : pixels_(pixels),
         options_(options),
-        seeds_{area.left + 1, area.top + 1, area.right - 1, area.bottom - 1},
-        seedDistance_(options.filterSize == OVRA_CURVE_FILTER_CONTOUR ? 1 : 2),
-        seedThreshold_(SquaredThreshold(options.edgeThreshold)),
         field_(pixels, border, FilterOf(options)),
         tracer_{field_, TraceThreshold(options), options.maximumEndGap},
-        map_(MapOf(area, roi)) {}
+        map_(map) {}
 
-  std::vector<ModelCurve> FromGrid() {
-    ScanRows();
-    ScanColumns();
-    return std::move(curves_);
+  void TraceFromSeed(Point_struct seed) {
+    if (!IsClear(seed) || field_.At(seed) < tracer_.threshold) return;
+    options_.mode == OVRA_CURVES_BAND ? TraceBand(seed) : TraceEdge(seed);
   }
 
-  std::vector<ModelCurve> FromSeeds(const SeedWalker& walker) {
-    walker([&](PointDouble point) {
-      const Point_struct seed{Saturate<int32_t>(point.x + 0.5), Saturate<int32_t>(point.y + 0.5)};
-      if (Contains(seeds_, seed) &&
-          CentralDifferenceMagnitude(pixels_, seed, seedDistance_) >= seedThreshold_)
-        TraceFromSeed(seed);
-    });
-    return std::move(curves_);
-  }
+  // Those since the last call.
+  std::vector<ModelCurve> TakeCurves() { return std::exchange(curves_, {}); }
 
  private:
-  void ScanRows() {
-    const int step = options_.rowStep, width = seeds_.right - seeds_.left;
-    if (width <= 0) return;
-    std::vector<uint8_t> strong(width + 1, 1);  // the last one ends the search
-    const auto next = [&](int from) {
-      return int(static_cast<uint8_t*>(std::memchr(&strong[from], 1, width + 1 - from)) -
-                 strong.data());
-    };
-    for (int y = DivideRoundingUp(seeds_.top, step) * step; y < seeds_.bottom; y += step) {
-      FlagStrongPixels(pixels_, {seeds_.left, y}, width, seedDistance_, seedThreshold_,
-                       strong.data());
-      for (int i = next(0); i < width; i = next(i + 1)) TraceFromSeed({seeds_.left + i, y});
-    }
-  }
-
-  void ScanColumns() {
-    const GreyPlane pixels = pixels_;
-    const int distance = seedDistance_, threshold = seedThreshold_, right = seeds_.right;
-    const int step = options_.columnStep, left = DivideRoundingUp(seeds_.left, step) * step;
-    for (int y = seeds_.top; y < seeds_.bottom; ++y) {
-      for (int x = left; x < right; x += step) {
-        if (CentralDifferenceMagnitude(pixels, {x, y}, distance) >= threshold) [[unlikely]]
-          TraceFromSeed({x, y});
-      }
-    }
-  }
-
   bool IsClear(Point_struct seed) const {
     const auto isFree = [&](int dx, int dy) {
       return map_[{seed.x + dx, seed.y + dy}] == Mark::kFree;
@@ -138,11 +96,6 @@ class CurveExtractor {
   }
 
   bool IsLongEnough() const { return std::ssize(chain_.pixels) >= options_.minimumLength; }
-
-  void TraceFromSeed(Point_struct seed) {
-    if (!IsClear(seed) || field_.At(seed) < tracer_.threshold) return;
-    options_.mode == OVRA_CURVES_BAND ? TraceBand(seed) : TraceEdge(seed);
-  }
 
   // A short chain is given up, so that other traces can pass through it.
   void TraceEdge(Point_struct seed) {
@@ -178,16 +131,146 @@ class CurveExtractor {
   static constexpr Point_struct kNowhere{-1, -1};
 
   GreyPlane pixels_;
-  CurveOptions options_;
-  RectBounds seeds_;  // a seed needs four free neighbours
-  int seedDistance_;
-  int32_t seedThreshold_;
+  const CurveOptions& options_;
   GradientField field_;
   EdgeTracer tracer_;
-  TraceMap map_;
+  TraceMap& map_;
   EdgeChain chain_;
   Point_struct failedStart_ = kNowhere;  // the next seeds tend to climb to the same pixel
   std::vector<ModelCurve> curves_;
+};
+
+// Finds the seeds, and traces from them in turn, or where many traces lie apart, as if in turn.
+class CurveExtractor {
+ public:
+  // `roi` is null or has one contour.
+  CurveExtractor(GreyPlane pixels, int border, const CurveOptions& options, const RectBounds& area,
+                 const ROI_struct* roi)
+      : pixels_(pixels),
+        border_(border),
+        options_(options),
+        area_(area),
+        seeds_{area.left + 1, area.top + 1, area.right - 1, area.bottom - 1},
+        seedDistance_(options.filterSize == OVRA_CURVE_FILTER_CONTOUR ? 1 : 2),
+        seedThreshold_(SquaredThreshold(options.edgeThreshold)),
+        map_(MapOf(area, roi)) {}
+
+  std::vector<ModelCurve> FromGrid(bool onOneCore) {
+    if (seeds_.right <= seeds_.left || seeds_.bottom <= seeds_.top) return {};
+    SeedTracer tracer = NewTracer();
+    const auto trace = [&](Point_struct seed) { tracer.TraceFromSeed(seed); };
+    if (onOneCore || !MaySpread()) {
+      VisitSeeds(0, ScanLineCount(), trace);
+    } else {
+      const std::vector<Point_struct> seeds = GridSeeds();
+      if (IsWorthSpreading(int(seeds.size()), kWorkOfASeed)) return TraceIslands(seeds);
+      std::ranges::for_each(seeds, trace);
+    }
+    return tracer.TakeCurves();
+  }
+
+  std::vector<ModelCurve> FromSeeds(const SeedWalker& walker) {
+    SeedTracer tracer = NewTracer();
+    walker([&](PointDouble point) {
+      const Point_struct seed{Saturate<int32_t>(point.x + 0.5), Saturate<int32_t>(point.y + 0.5)};
+      if (Contains(seeds_, seed) &&
+          CentralDifferenceMagnitude(pixels_, seed, seedDistance_) >= seedThreshold_)
+        tracer.TraceFromSeed(seed);
+    });
+    return tracer.TakeCurves();
+  }
+
+ private:
+  static constexpr size_t kWorkOfASeed = 100;
+
+  SeedTracer NewTracer() { return {pixels_, border_, options_, map_}; }
+
+  // The grid is scanned along its rows, and then through all rows at its columns.
+  int GridRowCount() const {
+    return DivideRoundingUp(seeds_.bottom, options_.rowStep) -
+           DivideRoundingUp(seeds_.top, options_.rowStep);
+  }
+  int ScanLineCount() const { return GridRowCount() + seeds_.bottom - seeds_.top; }
+
+  void VisitSeeds(int firstLine, int endLine, auto visit) const {
+    const int gridRows = GridRowCount();
+    VisitGridRows(firstLine, std::min(endLine, gridRows), visit);
+    VisitGridColumns(seeds_.top + std::max(firstLine - gridRows, 0),
+                     seeds_.top + std::max(endLine - gridRows, 0), visit);
+  }
+
+  void VisitGridRows(int firstLine, int endLine, auto visit) const {
+    const int width = seeds_.right - seeds_.left;
+    std::vector<uint8_t> strong(width + 1, 1);  // the last one ends the search
+    const auto next = [&](int from) {
+      return int(static_cast<uint8_t*>(std::memchr(&strong[from], 1, width + 1 - from)) -
+                 strong.data());
+    };
+    const int firstRow = DivideRoundingUp(seeds_.top, options_.rowStep);
+    for (int line = firstLine; line < endLine; ++line) {
+      const int y = (firstRow + line) * options_.rowStep;
+      FlagStrongPixels(pixels_, {seeds_.left, y}, width, seedDistance_, seedThreshold_,
+                       strong.data());
+      for (int i = next(0); i < width; i = next(i + 1)) visit({seeds_.left + i, y});
+    }
+  }
+
+  void VisitGridColumns(int top, int bottom, auto visit) const {
+    const GreyPlane pixels = pixels_;
+    const int distance = seedDistance_, threshold = seedThreshold_, right = seeds_.right;
+    const int step = options_.columnStep, left = DivideRoundingUp(seeds_.left, step) * step;
+    for (int y = top; y < bottom; ++y) {
+      for (int x = left; x < right; x += step) {
+        if (CentralDifferenceMagnitude(pixels, {x, y}, distance) >= threshold) [[unlikely]]
+          visit(Point_struct{x, y});
+      }
+    }
+  }
+
+  // The seeds of a denser grid could take many times the memory of the image.
+  bool MaySpread() const {
+    constexpr int kLeastStep = 4;
+    return options_.mode == OVRA_CURVES_EDGE && GetNumCores() > 1 &&
+           std::min(options_.rowStep, options_.columnStep) >= kLeastStep &&
+           IsWorthSpreading(seeds_.bottom - seeds_.top, seeds_.right - seeds_.left);
+  }
+
+  std::vector<Point_struct> GridSeeds() const {
+    OVRAAtomicVector<Point_struct> found;
+    const auto scan = [&](int begin, int end) {
+      std::vector<Point_struct> seeds;
+      VisitSeeds(begin, end, [&](Point_struct seed) { seeds.push_back(seed); });
+      found.Append(begin, std::move(seeds));
+    };
+    ParallelRows(ScanLineCount(), seeds_.right - seeds_.left, scan, WorkClass::kMatching);
+    return found.Take();
+  }
+
+  // Each island on one core, its seeds in their order.
+  std::vector<ModelCurve> TraceIslands(const std::vector<Point_struct>& seeds) {
+    const SeedsByIsland islands = SortByIsland(seeds, {pixels_, border_, FilterOf(options_)}, area_,
+                                               TraceThreshold(options_));
+    LargeVector<std::vector<ModelCurve>> curvesOfSeed(seeds.size());
+    const auto trace = [&](SeedTracer& tracer, int begin, int end) {
+      for (const uint32_t seed : islands.StartingWithin(begin, end)) {
+        tracer.TraceFromSeed(seeds[seed]);
+        curvesOfSeed[seed] = tracer.TakeCurves();
+      }
+    };
+    ParallelRowsIn([&] { return NewTracer(); }, int(islands.places.size()), kWorkOfASeed, trace,
+                   WorkClass::kMatching);
+    std::vector<ModelCurve> curves;
+    for (auto& ofSeed : curvesOfSeed) std::ranges::move(ofSeed, std::back_inserter(curves));
+    return curves;
+  }
+
+  GreyPlane pixels_;
+  int border_;
+  CurveOptions options_;
+  RectBounds area_, seeds_;  // a seed needs four free neighbours
+  int seedDistance_;
+  int32_t seedThreshold_;
+  TraceMap map_;
 };
 
 // Traces depend on those before them; this, the larger half of the work, does not.
@@ -205,7 +288,8 @@ std::vector<ModelCurve> TraceCurves(GreyPlane pixels, int border, const CurveOpt
                                     const CurveSearch& search, const ROI_struct* roi) {
   CurveExtractor extractor(pixels, border, options, TraceArea(pixels, options, search.pad, roi),
                            roi);
-  auto curves = search.seeds ? extractor.FromSeeds(*search.seeds) : extractor.FromGrid();
+  auto curves =
+      search.seeds ? extractor.FromSeeds(*search.seeds) : extractor.FromGrid(search.onOneCore);
   if (options.subpixel) LocateEdges(pixels, curves);
   return curves;
 }

@@ -18,6 +18,7 @@ struct CurveSearch {
   // It acts only with `pad`, but in any case switches `roi` off. One without pixels is none.
   const GRImage_struct* editImage = nullptr;
   const SeedWalker* seeds = nullptr;  // in place of the grid of the options
+  bool onOneCore = false;             // faster where other images are traced at the same time
 };
 
 // Throws kTypeNotSupported, the codes of the options, kSizesDiffer for the edit image and

@@ -44,6 +44,13 @@ KERNEL void FillWindow(const uint8_t* corner, ptrdiff_t step, int32_t* window) {
       Magnitude<kFilter>(first + i, kStep);
 }
 
+template <GradientFilter kFilter>
+KERNEL void FlagStrongOf(const uint8_t* pixels, ptrdiff_t step, int count, int32_t threshold,
+                         uint8_t* flags) {
+  LANES for (int x = 0; x < count; ++x) flags[x] |=
+      Magnitude<kFilter>(pixels + x, step) >= threshold;
+}
+
 template <class Body>
 auto ForFilter(GradientFilter filter, Body body) {
   if (filter == kNormal) return body.template operator()<kNormal>();
@@ -60,6 +67,13 @@ GradientField::GradientField(GreyPlane pixels, int border, GradientFilter filter
 int32_t GradientField::At(Point_struct at) const {
   return ForFilter(filter_, [&]<GradientFilter kFilter>() {
     return Magnitude<kFilter>(&pixels_(at.x, at.y), pixels_.step);
+  });
+}
+
+void GradientField::FlagStrong(Point_struct first, int count, int32_t threshold,
+                               uint8_t* flags) const {
+  ForFilter(filter_, [&]<GradientFilter kFilter>() {
+    FlagStrongOf<kFilter>(&pixels_(first.x, first.y), pixels_.step, count, threshold, flags);
   });
 }
 

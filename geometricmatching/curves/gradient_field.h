@@ -23,6 +23,8 @@ class GradientField {
 
   // The filter must fit there: it reads 2 pixels to each side, kFine 1.
   int32_t At(Point_struct at) const;
+  // Sets flags[i] to 1 where that of the i-th pixel from `first` on reaches the threshold.
+  void FlagStrong(Point_struct first, int count, int32_t threshold, uint8_t* flags) const;
 
   // The magnitude of a pixel in a window that holds those up to kReach away too, at Offset();
   // the filter must fit on them all. Valid until the next call. A new window is laid ahead.

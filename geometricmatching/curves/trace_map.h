@@ -1,10 +1,12 @@
 // Which pixels a trace may enter.
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "frame/parallel.h"
 #include "ovra/types.h"
 #include "platform/services/runtime/large_lists.h"
 
@@ -24,11 +26,22 @@ class TraceMap {
  public:
   static constexpr int kMargin = 2;
 
-  // All blocked.
-  explicit TraceMap(const RectBounds& area)
+  // The area starts with `mark`.
+  TraceMap(const RectBounds& area, Mark mark)
       : step_(area.right - area.left + 2 * kMargin),
         origin_((kMargin - area.top) * step_ + kMargin - area.left),
-        marks_(step_ * (area.bottom - area.top + 2 * kMargin), Mark::kBlocked) {}
+        marks_(NewLargeArray<Mark>(step_ * (area.bottom - area.top + 2 * kMargin))) {
+    const int rows = area.bottom - area.top + 2 * kMargin;
+    ParallelRows(rows, step_, [&](int begin, int end) {
+      for (int y = begin; y < end; ++y) {
+        Mark* const row = marks_.get() + y * step_;
+        const bool inside = y >= kMargin && y < rows - kMargin;
+        std::fill_n(row, kMargin, Mark::kBlocked);
+        std::fill_n(row + kMargin, step_ - 2 * kMargin, inside ? mark : Mark::kBlocked);
+        std::fill_n(row + step_ - kMargin, kMargin, Mark::kBlocked);
+      }
+    });
+  }
 
   Mark& operator[](Point_struct at) { return marks_[origin_ + at.y * step_ + at.x]; }
   Mark operator[](Point_struct at) const { return marks_[origin_ + at.y * step_ + at.x]; }
@@ -70,7 +83,7 @@ class TraceMap {
   }
 
   ptrdiff_t step_, origin_;
-  LargeVector<Mark> marks_;
+  LargeArray<Mark> marks_;
   std::vector<std::pair<Mark*, Mark>> covered_;  // by the corridor
 };
 

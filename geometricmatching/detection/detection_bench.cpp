@@ -3,8 +3,9 @@
 
 namespace {
 
-// The argument is the side of the scene, in units of 5 x 4 parts.
+// range(0) is the side of the scene, in units of 5 x 4 parts, and range(1) the cores (0 is all).
 void BM_Detect(benchmark::State& state, DrawnShape::Kind kind, void (*detect)(const TestImage&)) {
+  const ScopedCores cores(uint32_t(state.range(1)));
   const auto scene = ShapeScene::Random(kind, 5 * state.range(0), 4 * state.range(0));
   for (auto _ : state) detect(scene.image);
 }
@@ -15,7 +16,8 @@ void Lines(const TestImage& image) { Detected(ovraDetectLines, image, {30, 200})
 void Boxes(const TestImage& image) { Detected(ovraDetectRectangles, image, {60, 170, 30, 140}); }
 
 void Sizes(benchmark::internal::Benchmark* b) {
-  b->Arg(1)->Arg(2)->Arg(4)->Unit(benchmark::kMillisecond);
+  b->ArgNames({"side", "cores"})->Args({1, 1})->Args({4, 1})->Args({4, 0});
+  b->UseRealTime()->Unit(benchmark::kMillisecond);
 }
 BENCHMARK_CAPTURE(BM_Detect, circles, DrawnShape::kDisc, Circles)->Apply(Sizes);
 BENCHMARK_CAPTURE(BM_Detect, ellipses, DrawnShape::kEllipse, Ellipses)->Apply(Sizes);

@@ -1,5 +1,7 @@
 #include "geometricmatching/features/feature_extraction.h"
 
+#include "frame/objects/atomic_vector.h"
+#include "frame/parallel.h"
 #include "geometricmatching/features/linear/linear_extraction.h"
 #include "geometricmatching/features/round_extraction.h"
 
@@ -52,6 +54,31 @@ void ExtractFromSegments(ModelCurve& curve, FeatureContainers& features,
                     std::span(features.arcs).subspan(firstArc));
 }
 
+void Append(auto& list, auto& more) { std::ranges::move(more, std::back_inserter(list)); }
+
+// extract(curves, to) makes features of each curve alone.
+void ExtractInParallel(FeatureContainers& features, const auto& extract) {
+  constexpr size_t kWorkOfAPoint = 100;
+  if (features.curves.empty()) return;
+  size_t points = 0;
+  for (const ModelCurve& curve : features.curves) points += curve.points.size();
+  OVRAAtomicVector<FeatureContainers> parts;
+  const auto extractPart = [&](int begin, int end) {
+    std::vector<FeatureContainers> own(1);
+    extract(std::span(features.curves).subspan(begin, end - begin), own[0]);
+    parts.Append(begin, std::move(own));
+  };
+  ParallelRows(int(features.curves.size()), kWorkOfAPoint * points / features.curves.size(),
+               extractPart, WorkClass::kMatching);
+  for (FeatureContainers& part : parts.Take()) {
+    Append(features.corners, part.corners);
+    Append(features.lines, part.lines);
+    Append(features.circles, part.circles);
+    Append(features.arcs, part.arcs);
+    Append(features.closedCurves, part.closedCurves);
+  }
+}
+
 }  // namespace
 
 void EraseWildCurves(std::vector<ModelCurve>& curves) {
@@ -62,14 +89,21 @@ void EraseWildCurves(std::vector<ModelCurve>& curves) {
 
 void ExtractCurveFeatures(FeatureContainers& features, const ExtractionOptionsTable& table,
                           size_t leastPoints, size_t minimumCurvePoints) {
-  for (ModelCurve& curve : features.curves) {
-    const size_t count = curve.points.size();
-    if (count < leastPoints) continue;
-    if (count >= minimumCurvePoints) {
-      ExtractFromSegments(curve, features, table);
-    } else if (!ExtractCircleFeature(curve, {}, features, table) && count >= kLeastArcPoints) {
-      ExtractConstCurveFeatures(curve, {}, features, table);
+  const auto extract = [&](std::span<ModelCurve> curves, FeatureContainers& to) {
+    for (ModelCurve& curve : curves) {
+      const size_t count = curve.points.size();
+      if (count < leastPoints) continue;
+      if (count >= minimumCurvePoints) {
+        ExtractFromSegments(curve, to, table);
+      } else if (!ExtractCircleFeature(curve, {}, to, table) && count >= kLeastArcPoints) {
+        ExtractConstCurveFeatures(curve, {}, to, table);
+      }
     }
+  };
+  if (table.learning) {
+    extract(features.curves, features);  // compares the lines of different curves
+  } else {
+    ExtractInParallel(features, extract);
   }
   SuppressCornersOfUsedSegments(features.corners);
   SuppressDuplicateCorners(features.corners);

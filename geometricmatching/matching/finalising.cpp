@@ -70,13 +70,15 @@ bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
 
 void AddFurtherScores(const MatchState& state, const TargetModelData& target,
                       std::span<Finalist> finalists) {
-  constexpr size_t kWorkOfASample = 100;
+  constexpr size_t kWorkOfASample = 100, kWorkOfAPixel = 50;
   const ImageTemplateModelData& data = *state.model.data;
   const TemplateSize size{int(data.templateSize.x), int(data.templateSize.y)};
   if (state.options.options.edgeProximityScoreEnabled) {
     const EdgeMarks edges(size, data.features.curves);
-    for (auto& [match, leaf] : finalists)
-      match.edgeProximityScore = EdgeProximityScore(target.EdgeImage(), edges, match);
+    const GreyPlane edgeImage = target.EdgeImage();
+    ForEachInParallel(finalists, kWorkOfAPixel * size.width * size.height, [&](Finalist& finalist) {
+      finalist.match.edgeProximityScore = EdgeProximityScore(edgeImage, edges, finalist.match);
+    });
   }
   if (state.options.options.correlationScoreEnabled && data.samples) {
     const Correlator correlator{PixelsOf<PixelU8>(target.searchImage), *data.samples, size,

@@ -1,6 +1,7 @@
 // Hypotheses start from single features and take in one template feature in each step.
 #include <unordered_map>
 
+#include "frame/parallel.h"
 #include "geometricmatching/matching/search.h"
 
 namespace GeometricMatching {
@@ -45,6 +46,11 @@ class Growth {
   struct Candidate : MatchCandidate {
     bool used = false, confirmed = false;
   };
+  struct Extension {
+    size_t candidate;  // its place in `candidates_`
+    MatchHypothesis hypothesis;
+  };
+  using Extensions = std::vector<Extension>;
   enum class Displace { kNever, kByFlag, kByErasing };
 
   std::span<const size_t> SearchedFeatures() const {
@@ -82,12 +88,12 @@ class Growth {
   HypothesisNode* Store(HypothesisNode node) { return &found_.nodes.emplace_back(std::move(node)); }
 
   // Their places in `candidates_`, rising.
-  std::vector<size_t> CandidatesInRegion(const HypothesisSlot& slot) {
-    region_.clear();
+  std::vector<size_t> CandidatesInRegion(const HypothesisSlot& slot) const {
+    FeatureList region;
     state_.Between(*slot.root, feature_)
-        .CollectCandidates(slot.leaf->hypothesis, target_, state_.options, region_);
+        .CollectCandidates(slot.leaf->hypothesis, target_, state_.options, region);
     std::vector<size_t> places;
-    for (const Feature* target : region_) {
+    for (const Feature* target : region) {
       for (auto [at, end] = byTarget_.equal_range(target); at != end; ++at)
         places.push_back(at->second);
     }
@@ -100,6 +106,34 @@ class Growth {
         state_.Between(*slot.root, feature_)
             .Extend(slot.leaf->hypothesis, *slot.root->target, by, target_, state_.options);
     return extended && IsFinite(*extended) ? extended : std::nullopt;
+  }
+
+  // With each candidate that agrees with it, except for those `skipped`.
+  Extensions ExtensionsOf(const HypothesisSlot& slot, std::span<const size_t> skipped = {}) const {
+    Extensions extensions;
+    for (const size_t place : CandidatesInRegion(slot)) {
+      if (std::ranges::count(skipped, place)) continue;
+      if (const auto extended = Extended(slot, candidates_[place]))
+        extensions.push_back({place, *extended});
+    }
+    return extensions;
+  }
+
+  // Of each hypothesis, on all cores; that is the larger part of a step. Nothing for a line, whose
+  // matches depend on the target's lines that have been fitted before.
+  std::vector<Extensions> ExtensionsAhead(std::span<const HypothesisSlot> open) const {
+    constexpr size_t kWorkOfACandidate = 64;
+    if (open.empty() || state_.model.FeatureAt(feature_).kind == FeatureKind::kLine) return {};
+    std::vector<Extensions> extensions(open.size());
+    extensions[0] = ExtensionsOf(open[0]);  // makes the indexes that the others read
+    const auto extend = [&](int begin, int end) {
+      for (int i = begin + 1; i <= end; ++i) {
+        if (!open[i].removed) extensions[i] = ExtensionsOf(open[i]);
+      }
+    };
+    ParallelRows(int(open.size()) - 1, kWorkOfACandidate * candidates_.size(), extend,
+                 WorkClass::kMatching);
+    return extensions;
   }
 
   HypothesisSlot Child(const HypothesisSlot& slot, const MatchHypothesis& hypothesis,
@@ -141,17 +175,15 @@ class Growth {
   }
 
   // Returns the candidates that gave a child.
-  std::vector<size_t> TryCandidates(const HypothesisSlot& slot, std::span<const size_t> skipped,
-                                    std::span<HypothesisSlot> later, Displace displace) {
+  std::vector<size_t> AddChildren(const HypothesisSlot& slot, const Extensions& extensions,
+                                  std::span<HypothesisSlot> later, Displace displace) {
     std::vector<size_t> taken;
-    for (const size_t place : CandidatesInRegion(slot)) {
-      if (std::ranges::count(skipped, place)) continue;
-      const auto extended = Extended(slot, candidates_[place]);
-      if (!extended || !Survives(*extended, later, Displace::kByFlag) ||
-          !Survives(*extended, next_.slots(), displace) ||
-          !Survives(*extended, found_.complete.slots(), Displace::kNever))
+    for (const auto& [place, extended] : extensions) {
+      if (!Survives(extended, later, Displace::kByFlag) ||
+          !Survives(extended, next_.slots(), displace) ||
+          !Survives(extended, found_.complete.slots(), Displace::kNever))
         continue;
-      const HypothesisSlot child = Child(slot, *extended, candidates_[place]);
+      const HypothesisSlot child = Child(slot, extended, candidates_[place]);
       (child.depth < completeDepth_ ? next_ : found_.complete).Push(child);
       candidates_[place].used = true;
       taken.push_back(place);
@@ -162,19 +194,28 @@ class Growth {
   // An open hypothesis is a root or a root's child. After its last child, a root tries the
   // candidates that none of them took.
   void ExtendOpenList() {
+    constexpr size_t kBlock = 256;  // hypotheses whose extensions are in memory at a time
     const std::span open = found_.open.slots();
+    std::vector<Extensions> ahead;
     for (const HypothesisSlot& slot : open) slot.root->waitingChildren += slot.depth;
     for (size_t i = 0; i < open.size(); ++i) {
       const HypothesisSlot& slot = open[i];
       HypothesisNode& root = *slot.root;
+      if (i % kBlock == 0)
+        ahead = ExtensionsAhead(open.subspan(i, std::min(kBlock, open.size() - i)));
       if (!slot.removed) {
-        const auto taken = TryCandidates(slot, {}, open.subspan(i + 1), Displace::kByFlag);
+        const auto taken =
+            AddChildren(slot, ahead.empty() ? ExtensionsOf(slot) : std::move(ahead[i % kBlock]),
+                        open.subspan(i + 1), Displace::kByFlag);
         if (taken.empty() || slot.depth + 1 >= completeDepth_) next_.Push(slot);
         if (slot.depth > 0) root.tried.insert(root.tried.end(), taken.begin(), taken.end());
       }
       if (slot.depth == 0 || --root.waitingChildren > 0) continue;
-      if (!slot.removed)
-        TryCandidates({&root, &root}, root.tried, open.subspan(i + 1), Displace::kByErasing);
+      if (!slot.removed) {
+        const HypothesisSlot alone{&root, &root};
+        AddChildren(alone, ExtensionsOf(alone, root.tried), open.subspan(i + 1),
+                    Displace::kByErasing);
+      }
       root.tried.clear();
     }
     std::swap(found_.open, next_);
@@ -190,7 +231,6 @@ class Growth {
   size_t feature_ = 0;  // of this step
   std::vector<Candidate> candidates_;
   std::unordered_multimap<const Feature*, size_t> byTarget_;
-  FeatureList region_;
 };
 
 }  // namespace

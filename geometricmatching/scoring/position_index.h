@@ -24,14 +24,14 @@ class PositionIndex {
     std::vector<std::pair<int, int>> order(entries.size());  // column, and negated place
     for (int i = 0; const Entry& entry : entries)
       order[--rowStarts_[rowOf(entry)]] = {RoundedIndex(entry.at.x), -i++};
+    columns_.resize(order.size()), entries_.resize(order.size());
     constexpr size_t kWorkOfAnEntry = 200;
     ParallelRows(Rows(), kWorkOfAnEntry * entries.size() / Rows(), [&](int begin, int end) {
       for (int row = begin; row < end; ++row)
         std::sort(order.begin() + rowStarts_[row], order.begin() + rowStarts_[row + 1]);
+      for (uint32_t i = rowStarts_[begin]; i < rowStarts_[end]; ++i)
+        columns_[i] = order[i].first, entries_[i] = entries[-order[i].second];
     });
-    columns_.reserve(order.size()), entries_.reserve(order.size());
-    for (const auto& [column, place] : order)
-      columns_.push_back(column), entries_.push_back(entries[-place]);
   }
 
   // The pixel of `low` lies inside, the row and the column of `high` outside.

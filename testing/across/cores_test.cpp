@@ -1,4 +1,5 @@
 // Calls whose work is shared out in ways of their own, so that a cut could show.
+#include "geometry/turns.h"
 #include "ovra.h"
 #include "testing/checks.h"
 #include "testing/outlines.h"
@@ -16,17 +17,54 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
   ASSERT_TRUE(ovraThreshold(binary, grey, 120, 255, true, 1));
   const TestImage objects = WithBorder(binary);
   const Annulus ring{{650, 450}, 100, 440, 10, 350};
-  const TestImage learnt = LearntPart(PartKind::kPlate),
-                  parts = PartScene(1200, 900, PartGrid({PartKind::kPlate}, 4, 3));
-  const auto drawMatches = [&](GRImage_struct* to) {
+  const auto draw = [](GRImage_struct* to, const std::vector<float>& values) {
+    return ovraArrayToImage(to, values.data(), int(values.size() * sizeof(float)), 1);
+  };
+  const auto drawMatches = [&](GRImage_struct* to, const TestImage& image,
+                               const TestImage& learnt) {
     FeatureSearch search;
     search.options.matchCount = 12;
     std::vector<float> values;
-    for (const auto& match : search(parts, learnt)) {
+    for (const auto& match : search(image, learnt)) {
       const GeometricMatchResult_struct& found = match.pixel;
       values.insert(values.end(), {found.position.x, found.position.y, found.angle, found.score});
     }
-    return ovraArrayToImage(to, values.data(), int(values.size() * sizeof(float)), 1);
+    return draw(to, values);
+  };
+  const TestImage plate = LearntPart(PartKind::kPlate),
+                  plates = PartScene(1200, 900, PartGrid({PartKind::kPlate}, 4, 3));
+  const TestImage discs = PartImage(150, 120, [](PointDouble p) {
+    return DiscGrid{36}(p + PointDouble{720, 360});
+  });
+  ASSERT_TRUE(ovraLearnGeometricPattern(discs, {}, nullptr, nullptr, nullptr));
+  const auto drawCurves = [&](GRImage_struct* to) {
+    uint32_t count = 0;
+    const CallerResult<ExtractedCurve_struct> curves(
+        ovraExtractCurves(grey, nullptr, nullptr, &count));
+    std::vector<float> values;
+    for (const ExtractedCurve_struct& curve : std::span(curves.get(), count)) {
+      for (const PointFloat point : std::span(curve.points, curve.pointCount))
+        values.insert(values.end(), {point.x, point.y});
+    }
+    return draw(to, values);
+  };
+  // Each turned in its own way.
+  const TestImage squares = PartImage(1300, 900, [](PointDouble p) {
+    const auto [centre, half] = DiscGrid{50}.At(p);
+    const PointDouble own = RotatePoint(p - centre, /*radians=*/half);
+    return std::max(std::abs(own.x), std::abs(own.y)) - 0.8 * half;
+  });
+  const auto drawRectangles = [&](GRImage_struct* to) {
+    const RectangleSizeRange_struct sizes{15, 35, 15, 35};
+    int32_t count = 0;
+    const CallerResult<DetectedRectangle_struct> found(
+        ovraDetectRectangles(squares, &sizes, nullptr, nullptr, nullptr, &count));
+    std::vector<float> values;
+    for (const DetectedRectangle_struct& rectangle : std::span(found.get(), count)) {
+      for (const PointFloat corner : rectangle.corners)
+        values.insert(values.end(), {corner.x, corner.y});
+    }
+    return draw(to, values);
   };
   const TestImage speckles = Speckled(1300, 900, 0.2), labels(OVRA_IMAGE_I16);
   ASSERT_TRUE(ovraLabel(labels, objects, 1, nullptr));
@@ -48,7 +86,10 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
       {"hulls", [&](auto* to) { return ovraConvexHull(to, objects, 1); }},
       {"Canny", [&](auto* to) { return ovraCannyEdgeFilter(to, grey, nullptr); }},
       {"ring", [&](auto* to) { return ovraUnwrapImage(to, grey, &ring, 1, 1); }},
-      {"features", drawMatches}};
+      {"curves", drawCurves},
+      {"rectangles", drawRectangles},
+      {"features", [&](auto* to) { return drawMatches(to, plates, plate); }},
+      {"features in clutter", [&](auto* to) { return drawMatches(to, grey, discs); }}};
   for (const auto& [name, call] : calls) {
     const auto on = [&](uint32_t count) {
       const ScopedCores cores(count);

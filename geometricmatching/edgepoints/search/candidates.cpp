@@ -1,4 +1,5 @@
 // The coarse search over all poses, and the refinement of its candidates from level to level.
+#include <atomic>
 #include <mutex>
 
 #include "frame/parallel.h"
@@ -107,19 +108,26 @@ std::vector<Peak> BestPeaksOfRow(const Search& search, const PoseGrid& poses, in
                                  Point_struct extent, int spread, size_t capacity) {
   std::vector<Peak> all;
   std::mutex merging;
-  ParallelRows(int(angles.size()), voters.size() * kWorkOfAVoter, [&](int begin, int end) {
-    Accumulator accumulator(extent.x, extent.y, spread);
+  std::atomic<int> reached = 0;  // the most that `capacity` peaks of one part have
+  const auto findPeaks = [&](Accumulator& accumulator, int begin, int end) {
     std::vector<Peak> peaks;
     int floor = 0;
     for (const int angle : angles.subspan(begin, end - begin)) {
+      // A peak of another part with that score may still come before those that reached it.
+      floor = std::max(floor, reached - 1);
       accumulator.FindPeaks(poses.At(row, angle), search.TableCount(), voters, angle, floor, peaks);
       if (peaks.size() < 2 * capacity) continue;
       KeepBest(peaks, capacity);
-      if (peaks.size() == capacity) floor = peaks.back().score;
+      if (peaks.size() < capacity) continue;
+      floor = peaks.back().score;
+      const std::lock_guard lock(merging);
+      reached = std::max<int>(reached, floor);
     }
     const std::lock_guard lock(merging);
     all.insert(all.end(), peaks.begin(), peaks.end());
-  });
+  };
+  ParallelRowsIn([&] { return Accumulator(extent.x, extent.y, spread); }, int(angles.size()),
+                 voters.size() * kWorkOfAVoter, findPeaks);
   KeepBest(all, capacity);
   return all;
 }

@@ -25,12 +25,13 @@ SearchLevel::SearchLevel(const Search& search, uint32_t factor)
     : search_(search), factor_(factor), image_(search.image, factor) {
   const CurveOptions& options = search.setup.options.curveOptions;
   if (factor == 1) {
-    curves_ = ExtractEdgeCurves(search.image, options, {search.roi});
+    curves_ = ExtractEdgeCurves(search.image, options, {.roi = search.roi, .onOneCore = true});
     return;
   }
   const AutoROI roi;
   if (GetROIContourCount(search.roi)) ThrowIfError(ScaleROI(search.roi, 1.0 / factor, roi));
-  curves_ = ExtractEdgeCurves(image_.get(), OptionsAtFactor(options, factor), {roi});
+  curves_ = ExtractEdgeCurves(image_.get(), OptionsAtFactor(options, factor),
+                              {.roi = roi, .onOneCore = true});
 }
 
 void SearchLevel::DropPointsFarFrom(const Matches& candidates,

@@ -1,6 +1,8 @@
 // Parallel lines, and pairs of them: the grooves and bars of a part. All tolerances are fixed,
 // since they decide which parts are found.
 
+#include "frame/objects/atomic_vector.h"
+#include "frame/parallel.h"
 #include "geometricmatching/features/linear/common.h"
 #include "geometricmatching/features/target_features.h"
 
@@ -19,11 +21,16 @@ double MeasurePair(LinearPair& pair, double separation, double supportedDistance
   return std::min(1.0, 0.7 * std::exp(shorter / supportedDistance));
 }
 
+bool LieSideBySide(const PolylineSegmentData& a, const PolylineSegmentData& b,
+                   const ParallelLinesOptions& options) {
+  return EndsOf(a).CoverBy(EndsOf(b)).covered > 0 &&
+         options.separationCheck(EndsOf(b).DistanceTo(*a.end));
+}
+
+// Of two that lie side by side.
 void MakeParallelLines(const PolylineSegmentData& a, const PolylineSegmentData& b,
                        const ParallelLinesOptions& options, std::deque<ParallelLines>& list) {
-  if (!(EndsOf(a).CoverBy(EndsOf(b)).covered > 0)) return;
   const double separation = EndsOf(b).DistanceTo(*a.end);
-  if (!options.separationCheck(separation)) return;
   ParallelLines lines;
   lines.reversed = DirectedDifference(a.angle, b.angle) > kQuarterTurn;
   lines.first = &a, lines.second = lines.reversed ? &GetReversedSegment(b) : &b;
@@ -51,12 +58,25 @@ void PairSegmentsByAngle(FeatureContainers& features, const ExtractionOptionsTab
   const ParallelLinesOptions& options = *table.parallelLines;
   const auto index = SegmentsByAngle(features.curves, options.pairingTolerance,
                                      [&](auto& segment) { return MayBePaired(segment, options); });
-  for (const auto& a : index.Base()) {
-    for (const auto& b : Predecessors(index, a, options.pairingTolerance)) {
-      if (withinCurves || a.item->curve != b.item->curve)
-        MakeParallelLines(*b.item, *a.item, options, features.parallelLines);
+  // Most segments are tested in vain. The few pairs are made in turn, as that writes to the curves.
+  OVRAAtomicVector<std::pair<const PolylineSegmentData*, const PolylineSegmentData*>> found;
+  const auto findPairs = [&](int begin, int end) {
+    decltype(found.Take()) pairs;
+    for (const auto& a : index.Base().subspan(begin, end - begin)) {
+      for (const auto& b : Predecessors(index, a, options.pairingTolerance)) {
+        if ((withinCurves || a.item->curve != b.item->curve) &&
+            LieSideBySide(*b.item, *a.item, options))
+          pairs.emplace_back(b.item, a.item);
+      }
     }
-  }
+    found.Append(begin, std::move(pairs));
+  };
+  constexpr double kWorkOfATest = 80;
+  const size_t count = index.Base().size();
+  const double testsOfSegment = count * options.pairingTolerance / std::numbers::pi;
+  ParallelRows(int(count), size_t(kWorkOfATest * testsOfSegment), findPairs);
+  for (const auto& [a, b] : found.Take())
+    MakeParallelLines(*a, *b, options, features.parallelLines);
 }
 
 bool MayBeFirst(const ParallelLines& lines, const PairOfParallelLinesOptions& options) {
@@ -141,7 +161,8 @@ void ExtractParallelLines(const ModelCurve& curve, FeatureContainers& features,
     if (!MayBePaired(segments[i], options)) continue;
     for (size_t j = i + 2; j < segments.size(); ++j) {
       if (MayBePaired(segments[j], options) &&
-          UndirectedDifference(segments[i].angle, segments[j].angle) < options.pairingTolerance)
+          UndirectedDifference(segments[i].angle, segments[j].angle) < options.pairingTolerance &&
+          LieSideBySide(segments[i], segments[j], options))
         MakeParallelLines(segments[i], segments[j], options, features.parallelLines);
     }
   }
