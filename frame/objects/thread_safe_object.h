@@ -48,7 +48,7 @@ class ThreadSafeObject final : IThreadSafeObject {
 //
 //   *number = sessions.Create(options);
 //   GWCall(id, error, {Hold(sessions.FindOrNull(number), TrackerObject::Kind, Access::kRead)},
-//   ...); sessions.Destroy(number);
+//   work); sessions.Destroy(number);
 template <class Wrapper, Status kTooManySessions>
 class SessionRegistry {
  public:

@@ -1,5 +1,5 @@
 #include "frame/calls/image_lists.h"
-#include "frame/calls/session_handles.h"
+#include "frame/objects/session_handles.h"
 #include "geometricmatching/sets/feature_records.h"
 #include "geometricmatching/sets/template_set.h"
 #include "platform/services/regions/roi.h"

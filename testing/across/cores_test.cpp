@@ -51,7 +51,7 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
   // Each turned in its own way.
   const TestImage squares = PartImage(1300, 900, [](PointDouble p) {
     const auto [centre, half] = DiscGrid{50}.At(p);
-    const PointDouble own = RotatePoint(p - centre, /*radians=*/half);
+    const PointDouble own = TurnedClockwise(p - centre, /*radians=*/half);
     return std::max(std::abs(own.x), std::abs(own.y)) - 0.8 * half;
   });
   const auto drawRectangles = [&](GRImage_struct* to) {

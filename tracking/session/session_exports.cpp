@@ -1,5 +1,5 @@
-#include "frame/calls/session_handles.h"
 #include "frame/objects/host_array.h"
+#include "frame/objects/session_handles.h"
 #include "gw/object_tracking.h"
 #include "platform/services/regions/roi.h"
 #include "platform/services/runtime/encoding.h"

@@ -1,7 +1,7 @@
 #include "patternmatching/samples/second/store/sample_tables.h"
 
-#include "geometry/turns.h"
 #include "geometry/sampling/lerp.h"
+#include "geometry/turns.h"
 #include "operators/access/eight_bits.h"
 #include "patternmatching/samples/halton.h"
 #include "platform/kernels/vector_sums.h"
