@@ -19,7 +19,8 @@ Point_struct RoundedInto(GreyPlane image, PointDouble p) {
   return TruncatedInto(image, p + PointDouble{0.5, 0.5});
 }
 
-// Appends a curve for each run of points that is not removed.
+// Appends a curve for each run of points that is not removed. The new curves are made of truncated
+// points, so these decide here, although the nearest pixels decide which curves are cut.
 void AppendRemains(const ModelCurve& curve, GreyPlane pixels, GreyPlane edit,
                    const CurveOptions& options, std::vector<ModelCurve>& remains) {
   Pixels chain;
@@ -105,7 +106,8 @@ class EditMap {
     return false;
   }
 
-  // One diagonal neighbour is empty, and the three pixels opposite to it are not.
+  // One diagonal neighbour is empty, and the three pixels opposite to it are not: the edge holds
+  // together without the pixel.
   bool IsSpareCorner(Point_struct p) {
     for (Heading diagonal = 1; diagonal < kHeadings; diagonal += 2) {
       const auto isSet = [&](int turn) {

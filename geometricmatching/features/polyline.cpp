@@ -6,8 +6,9 @@ namespace {
 using Segment = PolylineSegmentData;
 
 bool JunctionNearChord(const Segment& first, const Segment& second) {
+  constexpr double kNear = 3;
   const PointDouble chord = *second.end - *first.start;
-  return std::abs(Cross(chord, *first.end - *first.start)) / PointLength(chord) < 3;
+  return std::abs(Cross(chord, *first.end - *first.start)) / PointLength(chord) < kNear;
 }
 
 // Splits the curve at the points farthest from its chords, and joins the pieces again wherever they
@@ -23,10 +24,11 @@ class PolylineExtractor {
   void Extract() {
     const PointDouble *first = curve_.points.data(), *end = first + curve_.points.size();
     const PointDouble* middle = first + curve_.points.size() / 2;
-    const bool standsAlone = curve_.closed
-                                 ? Split({{middle, first, end}, {first, middle, middle + 1}})
-                                 : Split({{first, end - 1, end}});
-    if (!standsAlone && !segments_.empty()) PopSegment();
+    const bool lastStandsAlone = curve_.closed
+                                     ? Split({{middle, first, end}, {first, middle, middle + 1}})
+                                     : Split({{first, end - 1, end}});
+    // The last piece still has no segment. A short one lengthens the segment before it.
+    if (!lastStandsAlone && !segments_.empty()) PopSegment();
     AddSegment(curve_.closed ? first : end - 1);
     if (curve_.closed && segments_.size() > 1) JoinEnds();
   }
@@ -36,8 +38,8 @@ class PolylineExtractor {
     const PointDouble *start, *chordEnd, *end;  // `end` is one past its points
   };
 
-  // Takes the pieces from the back. One that is too short goes to the next; returns whether the
-  // last was long enough.
+  // Takes the pieces from the back, and adds a segment for each when the next one begins. One that
+  // is too short goes to the next; returns whether the last was long enough.
   bool Split(std::vector<Piece> pieces) {
     const double minLength = options_.minLength, tolerance = options_.tolerance;
     bool segmentEndsHere = false;

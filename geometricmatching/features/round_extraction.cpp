@@ -29,13 +29,14 @@ Points PointsNear(const auto& shape, std::span<const PointDouble> points, double
   return near;
 }
 
-// With `inliers` among outliers.
+// Given `inliers`, it looks for a circle among outliers and lists the points that lie on it.
 std::optional<CircleFit> FitCircle(const Points& points, double tolerance,
                                    TypedArray1D<int32_t>* inliers = nullptr) {
   if (points.size() < 3) return {};
   CircleFit fit{};
-  const Status status =
-      FitCircleCore(points, {inliers != nullptr, kLeastFitScore, tolerance, 50}, fit, inliers);
+  const CircleFitOptions options{/*rejectOutliers=*/inliers != nullptr, kLeastFitScore, tolerance,
+                                 /*maxIterations=*/50};
+  const Status status = FitCircleCore(points, options, fit, inliers);
   ThrowUnless(status != kOutOfMemory, status);
   return fit.valid ? std::optional(fit) : std::nullopt;
 }
@@ -153,7 +154,7 @@ class ArcExtractor {
     double mean = At(first).segment1->length;
     int count = 1, sign = TurnSign(At(first));
     for (size_t i = first + 1; i < end; ++i) {
-      // Where the run passes the start of the curve, the first corner joins it unseen.
+      // Where the run passes the start of the curve, the first corner joins it unchecked.
       if (i == corners_.size()) {
         sign = TurnSign(At(i));
         continue;
@@ -177,6 +178,7 @@ class ArcExtractor {
     return end;
   }
 
+  // An arc may go on in the next run, or after one that is a single corner.
   void EndRun(size_t first, size_t end, bool mayGoOn) {
     if (end - first < 2) {
       ++runsSinceArc_;
@@ -305,11 +307,11 @@ class ArcExtractor {
   std::span<Corner> corners_;
   FeatureContainers& features_;
   const ExtractionOptionsTable& table_;
-  TypedArray1D<int32_t> inliers_;
+  TypedArray1D<int32_t> inliers_;  // these two are only kept for their memory
   std::vector<const Segment*> segments_;
-  Support last_;
+  Support last_;  // of the last arc
   int runsSinceArc_ = kTooManyRuns;
-  bool canMerge_ = false;
+  bool canMerge_ = false;  // whether the next run may go on with the last arc
 };
 
 bool LiesOnSide(PointDouble point, PointDouble from, PointDouble to) {

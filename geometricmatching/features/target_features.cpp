@@ -44,14 +44,13 @@ void TargetFeatures::CollectByProjectedAngle(FeatureKind kind, const MatchRegion
 void TargetFeatures::RefineLine(const Line& line) {
   if (line.IsRefined()) return;
   const size_t place = &line - features.lines.data();
-  if (fittedLines_.empty()) fittedLines_ = features.lines;
-  RefineLineByFit(fittedLines_[place]);
-  features.lines[place] = fittedLines_[place];
+  const auto [fit, isNew] = lineFits_.try_emplace(place, line);
+  if (isNew) RefineLineByFit(fit->second);
+  features.lines[place] = fit->second;
 }
 
 void TargetFeatures::UndoLineFits() {
-  if (fittedLines_.empty()) return;
-  for (Line& line : features.lines) line = Line(*line.segment);
+  for (const auto& [place, fit] : lineFits_) features.lines[place] = Line(*fit.segment);
 }
 
 }  // namespace GeometricMatching

@@ -1,6 +1,8 @@
 // The features of a searched image, and the ways in which a template's features look for them.
 #pragma once
 
+#include <unordered_map>
+
 #include "geometricmatching/features/angle_index.h"
 #include "geometricmatching/features/feature_extraction.h"
 #include "geometricmatching/scoring/position_index.h"
@@ -39,7 +41,7 @@ class TargetFeatures {
 
   mutable IndexPerKind<PositionIndex<LocatedFeature>> byPosition_;
   mutable IndexPerKind<AngleIndex<Feature>> byAngle_;
-  std::vector<Line> fittedLines_;  // by place; each is fitted once for all templates
+  std::unordered_map<size_t, Line> lineFits_;  // by place; each is made once for all templates
 };
 
 }  // namespace GeometricMatching

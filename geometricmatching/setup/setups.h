@@ -84,7 +84,7 @@ struct LearnOptions {
 
   uint32_t LeastSide() const { return block.option9; }        // of legs and rectangles
   double LeastAspectRatio() const { return block.option10; }  // of these too
-  uint32_t LeastRadius() const { return block.option11; }     // of circles and arcs
+  uint32_t LeastRadius() const { return block.option11; }  // of arcs; circles count from 0.71 of it
   uint32_t LeastLineLength() const { return block.option12; }
 };
 

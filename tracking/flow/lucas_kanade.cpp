@@ -9,7 +9,7 @@
 namespace Tracking {
 namespace {
 
-constexpr int kLargestWindow = 15, kMargin = 8;
+constexpr int kLargestWindow = 15, kMargin = 8;  // the widest window reaches 7 pixels
 constexpr int kTileWidth = 48, kTileHeight = 128, kWithMargins = kTileWidth + 2 * kMargin;
 enum Product { kXX, kXY, kYY, kXT, kYT, kProducts };
 
@@ -59,6 +59,7 @@ KERNEL_INLINE void Weigh(const BinomialWeights& weights, At at, Store store) {
   for (int x = 0; x < kTileWidth; ++x) store(x, sums[x]);
 }
 
+// The sums are rounded to single precision.
 KERNEL void SumAcross(DerivativeRow row, const BinomialWeights& weights, ProductSums& out) {
   alignas(64) double products[kProducts][kWithMargins];
   LANES for (int i = 0; i < kWithMargins; ++i) {
@@ -78,6 +79,7 @@ KERNEL void SumAcross(DerivativeRow row, const BinomialWeights& weights, Product
 // `middle` points into a list of rows, at the one whose velocities are wanted.
 KERNEL void SolveRow(const ProductSums* const* middle, const BinomialWeights& weights, int count,
                      float* u, float* v) {
+  constexpr double kSobelFactor = 8;  // of the derivatives to the slopes
   ProductSums sums;
   for (int p = 0; p < kProducts; ++p) {
     Weigh(
@@ -92,8 +94,8 @@ KERNEL void SolveRow(const ProductSums* const* middle, const BinomialWeights& we
     const double a = xx + xy, b = xy + yy, norm = a * a + b * b;
     const bool regular = determinant > DBL_EPSILON, flat = norm <= DBL_EPSILON;
     const double first =
-        -8 * (regular ? yy * xt - xy * yt : xt + yt) / (regular ? determinant : norm);
-    const double second = -8 * (xx * yt - xy * xt) / determinant;
+        -kSobelFactor * (regular ? yy * xt - xy * yt : xt + yt) / (regular ? determinant : norm);
+    const double second = -kSobelFactor * (xx * yt - xy * xt) / determinant;
     u[x] = float(regular ? first : flat ? 0 : first * a);
     v[x] = float(regular ? second : flat ? 0 : first * b);
   }
@@ -102,8 +104,8 @@ KERNEL void SolveRow(const ProductSums* const* middle, const BinomialWeights& we
 // The derivatives begin `down.reach` rows above `field`.
 void SolveTiles(DerivativeRows& derivatives, const BinomialWeights& across,
                 const BinomialWeights& down, VelocityField field) {
-  ProductSums ring[kLargestWindow];
-  const ProductSums* rows[kTileHeight + kLargestWindow];
+  ProductSums ring[kLargestWindow];                       // of the rows in one window
+  const ProductSums* rows[kTileHeight + kLargestWindow];  // where each row was put
   const int windowRows = 2 * down.reach + 1;
   for (int left = 0; left < field.x.width; left += kTileWidth) {
     const int count = std::min(kTileWidth, field.x.width - left);

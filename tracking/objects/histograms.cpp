@@ -107,11 +107,15 @@ void Blend(std::span<double> model, std::span<const double> candidate, double ra
 
 }  // namespace
 
-size_t HistogramSize(uint32_t type, int bins) {
-  if (IsInteger(type)) return bins;
+void CheckBins(uint32_t type, int bins) {
+  if (IsInteger(type)) return;
   ThrowUnless(IsOneOf<PixelRGB32, PixelHSL32>(type), kTypeNotSupported);
   ThrowUnless(bins < kMostBins, kTrackingTooManyBins);
-  return bins * bins + 2;
+}
+
+size_t HistogramSize(uint32_t type, int bins) {
+  CheckBins(type, bins);
+  return IsInteger(type) ? bins : bins * bins + 2;
 }
 
 SearchArea::SearchArea(const GRImage_struct* whole, Point_struct centre, int width, int height)

@@ -14,6 +14,8 @@ namespace Tracking {
 inline uint32_t EffectiveType(const GRImage_struct* image) {
   return image->type == OVRA_IMAGE_RGB32 ? uint32_t{OVRA_IMAGE_HSL32} : image->type;
 }
+// Throws for a type that has no histogram, and for more bins than it allows; so does the next.
+void CheckBins(uint32_t type, int bins);
 size_t HistogramSize(uint32_t type, int bins);
 
 // The part of a frame in which an object is looked for. All coordinates are the frame's.

@@ -129,7 +129,7 @@ void ScaleToPeak(std::vector<double>& histogram) {
 
 TrackedObjectRecord ModelTrackedObject(const GRImage_struct* frame,
                                        const ROIContour_struct* outline, int bins) {
-  HistogramSize(frame->type, bins);
+  CheckBins(frame->type, bins);
   TrackedObjectRecord object;
   ModelWindow(frame, outline, ComputeMaskMoments(frame, outline), bins, /*extended=*/false, object);
   return object;
@@ -138,7 +138,7 @@ TrackedObjectRecord ModelTrackedObject(const GRImage_struct* frame,
 ExtendedTrackedObjectRecord ModelObjectExtendedMeanShift(const GRImage_struct* frame,
                                                          const ROIContour_struct* outline,
                                                          int bins) {
-  HistogramSize(frame->type, bins);
+  CheckBins(frame->type, bins);
   const MaskMoments mask = ComputeMaskMoments(frame, outline);
   KalmanState start;
   ThrowIfError(ShapeCovarianceToState(mask.centre, mask.shape, start));
@@ -216,7 +216,7 @@ void ComputeBackprojectedImage(const GRImage_struct* source, GRImage_struct* des
                                const ROI_struct* roi, int bins) {
   ThrowUnless(destination->type == OVRA_IMAGE_U8, kTypeNotSupported);
   ThrowUnless(GetROIContourCount(roi) > 0, kBadRegion);
-  HistogramSize(source->type, bins);
+  CheckBins(source->type, bins);
   const AutoGRImage mask(OVRA_IMAGE_U8);
   ThrowIfError(ROIToMaskImpl2(mask, source->width, source->height, roi, 255, 0));
   const SearchArea area(source);

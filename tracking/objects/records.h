@@ -91,7 +91,7 @@ struct Sighting {
   std::array<Point_struct, 4> corners;
 };
 
-// Halves go up, and what is negative towards 0. The value must fit.
+// Halves go up. Below 0 the result may be one too high: -1 becomes 0. The value must fit.
 inline Point_struct RoundedPixel(PointDouble p) { return {int(p.x + 0.5), int(p.y + 0.5)}; }
 
 }  // namespace Tracking

@@ -9,7 +9,7 @@ using namespace Tracking;
 namespace {
 
 constexpr double kPercent = 100;
-// Of a session that was made to read a file, but gets its first object without one.
+// Of a session that was made for a file, but gets an object before it has read one.
 constexpr double kUpdateRateWithoutOptions = 0.01;
 
 void ConvertFractions(CallerOptions& options, double (*convert)(double)) {
@@ -88,7 +88,7 @@ bool SwitchTracker(TrackingSessionData& data, const GRImage_struct* frame,
 void ApplyPendingChange(TrackingSessionData& data, const GRImage_struct* frame,
                         const TrackReports& reports) {
   if (!data.IsSwitchPending() && !data.AreBinsPending()) return;
-  HistogramSize(frame->type, data.pendingBins);  // throws for more than this type allows
+  CheckBins(frame->type, data.pendingBins);
   const bool changed = data.IsSwitchPending() ? SwitchTracker(data, frame, reports)
                                               : ChangeBins(data, frame, reports);
   if (!changed) return;
@@ -221,7 +221,8 @@ TrackReports ObjectTrackingRefnum::TrackObjects(const GRImage_struct* frame, int
   const ImageCalibrationView calibration(frame);
   TrackReports reports;
   data->WithRunning([&](auto& tracker) {
-    if (frame->type != OVRA_IMAGE_FLOAT) HistogramSize(frame->type, tracker.options.bins);
+    // A float frame fails below: no object was learnt from one.
+    if (frame->type != OVRA_IMAGE_FLOAT) CheckBins(frame->type, tracker.options.bins);
     for (auto& object : tracker.objects) {
       ThrowUnless(object.model.pixelType == EffectiveType(frame), kTrackingTypeDiffers);
       if (const auto sighting = TrackObject(frame, tracker, minimumScore, object)) {

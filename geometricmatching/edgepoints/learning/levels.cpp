@@ -87,8 +87,8 @@ Points Marked(const Points& points, std::span<const uint8_t> marks) {
   return marked;
 }
 
-// Searches with one, two and three tables may start at the factor if few enough points of the last
-// of these are lost at it; each keeps the first, coarsest one. Returns the points that survive.
+// Searches with one, two and three tables may start at the factor if few enough of their points are
+// lost at it; each keeps the first, coarsest one. Returns the points that survive.
 Points TestSubsamplingFactor(const GRImage_struct* image, const CurveOptions& options,
                              const Points& points, std::span<const int> tables, uint32_t factor,
                              Model& model) {

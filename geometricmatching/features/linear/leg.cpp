@@ -58,6 +58,7 @@ std::optional<LineSegment> SideUpTo(LineSegment base, const PolylineSegmentData&
   return LineSegment{toStart < toEnd ? *side.end : *side.start, crossing};
 }
 
+// A cover or overhang that is just admitted scores `coverageWeight`.
 double StrengthOf(SegmentCover cover, double slant, const LegOptions& options) {
   const double penalty = 1 - options.coverageWeight;
   const double coverScore = 1 - penalty * (1 - cover.covered) / (1 - kLeastCover);
@@ -126,14 +127,14 @@ void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstPair,
   if (!table.legs) return;
   for (const ParallelLines& sides : std::views::drop(features.parallelLines, firstPair)) {
     if (!LegPairAdmissible(sides, *table.legs)) continue;
-    const ModelCurve& curve = *sides.first->curve;
+    const ModelCurve& curve = *sides.first->curve;  // the second side's, too
     const PolylineSegmentData* second =
         sides.reversed ? &GetReversedSegment(*sides.second) : sides.second;
     const size_t count = curve.segments.size();
     size_t from = std::min(sides.first, second) - curve.segments.data();
     size_t to = std::max(sides.first, second) - curve.segments.data();
     if (curve.closed && count < 2 * (to - from)) std::swap(from, to);  // the shorter way round
-    for (size_t i = from; i != to; i = (i + 1) % count) {
+    for (size_t i = from; i != to; i = (i + 1) % count) {  // the base lies between the sides
       if (SlantOf(curve.segments[i], sides) <= kLargestSlant)
         MakeLegFromSegments(sides, curve.segments[i], *table.legs, features.legs);
     }
@@ -142,8 +143,9 @@ void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstPair,
 }
 
 void ExtractLegsByDirection(FeatureContainers& features, const ExtractionOptionsTable& table) {
-  // Of the separation: what is shorter or longer cannot fit the width.
-  constexpr double kShortestBase = 0.75 * kLeastCover, kLongestBase = 1.5;
+  // Of the separation. The width may differ from it by a quarter, as the sides are not quite
+  // parallel, and a slanting base that overhangs is up to 1.2 times as long as that.
+  constexpr double kShortestBase = 0.75 * kLeastCover, kLongestBase = 1.25 * 1.2;
   if (!table.legs) return;
   const auto index = SegmentsByAngle(features.curves, kLargestSlant,
                                      [](auto& segment) { return segment.length > 0; });

@@ -33,16 +33,19 @@ std::optional<Rectangle> MakeRectangle(const Quadrilateral& points,
   return {};
 }
 
+// Coverage counts from 0.2 up to 0.95.
 double RectangleScore(double deviation, double meanCoverage) {
   return (1 - deviation) * 0.4 + std::clamp((meanCoverage + 0.05 - 0.25) / 0.75, 0.0, 1.0) * 0.6;
 }
 
-// It grows with the deviation.
+// It grows with the deviation, odd as that is: fixed like the numbers.
 double VirtualRectangleScore(double deviation) { return std::min(1.0, 0.7 * std::exp(deviation)); }
 
-// Whether lines of that length could be the sides between `other`.
+// Whether lines of that length could be the sides between `other`. These need not be quite
+// parallel, so their distance there may be less than their separation.
 bool Spans(double length, const ParallelLines& other) {
-  return length >= kShortestLine * 0.75 * other.separation;
+  constexpr double kLeastDistance = 0.75;
+  return length >= kShortestLine * kLeastDistance * other.separation;
 }
 
 bool MayBeSides(const ParallelLines& lines, const RectangleOptions& options) {
@@ -82,9 +85,11 @@ std::optional<Rectangle> CloseParallelLines(const ParallelLines& a, const Parall
 bool FaceEachOther(const Corner& p, const Corner& q) {
   const LineSegment ofP{*p.segment1->start, *p.segment2->end};
   const LineSegment ofQ{*q.segment1->start, *q.segment2->end};
-  const int s1 = ofP.SideOf(p.location), s2 = ofP.SideOf(q.location);
-  const int s3 = ofQ.SideOf(p.location), s4 = ofQ.SideOf(q.location);
-  if (s1 * s2 > 0 || s3 * s4 > 0 || s1 * s3 < 0 || s2 * s4 < 0) return false;
+  const int pByP = ofP.SideOf(p.location), qByP = ofP.SideOf(q.location);
+  const int pByQ = ofQ.SideOf(p.location), qByQ = ofQ.SideOf(q.location);
+  const bool opposed = pByP * qByP <= 0 && pByQ * qByQ <= 0;
+  const bool sameWay = pByP * pByQ >= 0 && qByP * qByQ >= 0;
+  if (!opposed || !sameWay) return false;
   return std::max({SquaredLength(ofQ.start - p.location), SquaredLength(ofQ.end - p.location),
                    SquaredLength(ofP.start - q.location), SquaredLength(ofP.end - q.location)}) <=
          SquaredLength(q.location - p.location);
@@ -147,6 +152,7 @@ void ExtractRectangles(FeatureContainers& features, size_t firstPair,
   for (size_t i = 0; i < entries.size(); ++i) {
     const ParallelLines& lines = *entries[i].item;
     const double across = UndirectedRadians(lines.angle + kQuarterTurn);
+    // It looks for pairs with shorter lines, which have to span its separation.
     if (!Spans(lines.shortestLength, lines) ||
         index.Between(across - tolerance, across + tolerance).empty())
       continue;
