@@ -21,7 +21,10 @@ class OutlineSums {
         corners_(labels->width + 1),
         cornersAbove_(corners_) {}
 
-  // For the corners between rows y - 1 and y, whose labels have a 0 at either end.
+  // For the corners between rows y - 1 and y, whose labels have a 0 at either end. Around corner x:
+  //   above[x] | above[x + 1]
+  //   ---------+-------------
+  //   below[x] | below[x + 1]
   void AddRow(int y, std::span<const uint16_t> above, std::span<const uint16_t> below) {
     ConvertCorners(y, above, below);
     for (size_t i = 0; i < columns_.size(); ++i) {
@@ -29,9 +32,10 @@ class OutlineSums {
       AddEdge(above[x], above[x + 1], cornersAbove_[x], corners_[x]);
       if (above[x + 1] != below[x + 1])
         AddEdge(below[x + 1], above[x + 1], corners_[x], corners_[x + 1]);
-      const PointDouble pixel = firstCorner_ + PixelCentre({x, y});
-      if (valid_[i] || (std::min(pixel.x, pixel.y) < 0 && view_.IsPointInCalibratedRegion(pixel)))
-        continue;
+      // The first corners lie outside the image, which alone does not count against them.
+      const PointDouble corner = CornerAt(x, y);
+      const bool outside = std::min(corner.x, corner.y) < 0;
+      if (valid_[i] || (outside && view_.IsPointInCalibratedRegion(corner))) continue;
       for (const uint16_t label : {above[x], above[x + 1], below[x], below[x + 1]}) {
         if (label > 0 && label <= regions_.size()) regions_[label - 1].calibrationValid = 0;
       }
@@ -46,6 +50,8 @@ class OutlineSums {
   }
 
  private:
+  PointDouble CornerAt(int x, int y) const { return {firstCorner_.x + x, firstCorner_.y + y}; }
+
   // Only those that lie on an outline.
   void ConvertCorners(int y, std::span<const uint16_t> above, std::span<const uint16_t> below) {
     columns_.clear();
@@ -53,7 +59,7 @@ class OutlineSums {
     for (int x = 0; x < int(corners_.size()); ++x) {
       if (above[x] == above[x + 1] && below[x] == below[x + 1] && above[x] == below[x]) continue;
       columns_.push_back(x);
-      points_.push_back(firstCorner_ + PixelCentre({x, y}));
+      points_.push_back(CornerAt(x, y));
     }
     valid_.resize(points_.size());
     view_.PixelToRealWorld(points_, valid_.data());
@@ -61,6 +67,7 @@ class OutlineSums {
     for (size_t i = 0; i < points_.size(); ++i) corners_[columns_[i]] = points_[i] - *reference_;
   }
 
+  // The edge runs clockwise, on the screen, around the label inside.
   void AddEdge(uint16_t inside, uint16_t outside, PointDouble from, PointDouble to) {
     if (inside == outside) return;
     if (inside < twiceAreas_.size()) twiceAreas_[inside] += Cross(from, to);

@@ -85,16 +85,16 @@ void ForGridNeighbours(const Points& dots, const PointIndex& index, const GridBa
 }  // namespace
 
 std::vector<GridDot> ExtractGridDots(const GRImage_struct* image, const ROI_struct* roi,
-                                     DotRange range, bool filter) {
+                                     DotRange range, bool onlyWholeDots) {
   constexpr double kNeverASpeck = 6 * std::numbers::pi * std::numbers::pi;
   ThrowUnless(IsInteger(image->type), kTypeNotSupported);
   const AutoGRImage binary(image->type);
   ThrowIfError(ThresholdImpl(image, binary, {range.minimum, range.maximum, 1, true}));
-  const ParticleEncoding encoding(binary, {.roi = roi, .rejectBorder = filter});
+  const ParticleEncoding encoding(binary, {.roi = roi, .rejectBorder = onlyWholeDots});
   const ParticleRuns& particles = encoding.particles();
   double total = 0;
   for (int32_t i = 0; i < particles.count(); ++i) total += double(PixelCountOf(particles[i]));
-  const double least = filter ? std::min(total / particles.count() / 4, kNeverASpeck) : 0;
+  const double least = onlyWholeDots ? std::min(total / particles.count() / 4, kNeverASpeck) : 0;
   std::vector<GridDot> dots;
   for (int32_t i = 0; i < particles.count(); ++i) {
     if (double(PixelCountOf(particles[i])) >= least) dots.push_back(DotOf(particles[i]));

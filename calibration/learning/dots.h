@@ -11,9 +11,9 @@ struct GridDot {
 };
 
 // The particles of a U8, I16 or U16 image whose grey values lie in `range`, cut to `roi`, which may
-// be null or empty. With `filter`, without specks and without those that touch the edge of either.
+// be null or empty. Whole dots are no specks, and do not touch the edge of either.
 std::vector<GridDot> ExtractGridDots(const GRImage_struct* image, const ROI_struct* roi,
-                                     DotRange range, bool filter);
+                                     DotRange range, bool onlyWholeDots);
 
 // Numbers at least three dots, spreading out from the one in the middle, which lies at (0, 0). Dots
 // that are no one's neighbour in a row or a column are left out.

@@ -112,7 +112,8 @@ PointPairList CalibrationTargetToPointsImpl(const GRImage_struct* image, const G
   ThrowUnless(HasPixels(image), kNoPixels);
   CheckUnit(grid.unit);
   CheckSteps(step);
-  std::vector<GridDot> dots = ExtractGridDots(image, roi, {1, kHighest<float>}, /*filter=*/false);
+  std::vector<GridDot> dots =
+      ExtractGridDots(image, roi, {1, kHighest<float>}, /*onlyWholeDots=*/false);
   ThrowUnless(dots.size() >= kFewestDots, kCalibrationTooFewPoints);
   if (grey && grey != image && grey->width == image->width) RefineDotCentresByEdges(grey, dots);
   PointPairList pairs = WithinWindow(AssignGridPositions(dots, step), step, window);

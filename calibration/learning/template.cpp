@@ -24,12 +24,12 @@ PointPairList PairsOfDots(const GRImage_struct* image, const ROI_struct* roi,
                           const CalibrationData& data) {
   CheckSteps(data.grid.step);
   const DotRange range = {float(data.grid.rangeMin), float(data.grid.rangeMax)};
-  const std::vector<GridDot> dots = ExtractGridDots(image, roi, range, /*filter=*/true);
+  const std::vector<GridDot> dots = ExtractGridDots(image, roi, range, /*onlyWholeDots=*/true);
   CheckEnough(data, dots.size());
   return AssignGridPositions(dots, data.grid.step);
 }
 
-// Those in the image and the user region, each once.
+// The points in the image and the user region, each once.
 PointPairList BuildCalibrationPointPairs(const ReferencePoints& points,
                                          const CalibrationData& data) {
   ThrowUnless(points.pixels.size() == points.real.size(), kCalibrationPointCountsDiffer);

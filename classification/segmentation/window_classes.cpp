@@ -15,7 +15,7 @@
 namespace Classification {
 namespace {
 
-// In pixels, with the proportions of the features.
+// Of a window, in the layout and the proportions of the session's features.
 using Histogram = std::array<double, kColourFeatureCount>;
 
 // Moving this many bytes takes about as long as classifying a window among a few samples.
@@ -27,7 +27,8 @@ KERNEL void Weigh(const ColourCounts& counts, double scale, Histogram& out) {
     out[bin] = scale * (double(int32_t(counts[bin])) / kLuminanceBins);
 }
 
-// The centres of blocks that cover [begin, end); those at the ends may be cut.
+// The centres of blocks that cover [begin, end); those at the ends may be cut. For [0, 10)
+// and blocks of 4 they are 0, 4 and 8.
 std::vector<int> GridPoints(int begin, int end, int step) {
   const int half = step / 2, rest = (end - begin) % step;
   std::vector<int> points;
@@ -37,7 +38,7 @@ std::vector<int> GridPoints(int begin, int end, int step) {
 }
 
 struct GridPoint {
-  Histogram histogram;
+  Histogram histogram;  // in pixels
   uint16_t number;
 };
 
@@ -69,8 +70,10 @@ class Neighbours {
       }
     };
     if (column > 0) compare(At(column - 1, row));
-    for (size_t c = column - (column > 0); row > 0 && c < std::min(column + 2, columns_); ++c)
-      compare(At(c, row - 1));
+    if (row > 0) {
+      const size_t first = column > 0 ? column - 1 : 0, end = std::min(column + 2, columns_);
+      for (size_t c = first; c < end; ++c) compare(At(c, row - 1));
+    }
     return least * factor_ < maxDistance_ ? nearest : nullptr;
   }
 

@@ -47,8 +47,8 @@ class ThreadSafeObject final : IThreadSafeObject {
 // every constructor and after every destructor.
 //
 //   *number = sessions.Create(options);
-//   GWCall(id, error, {Hold(sessions.FindOrNull(number), TrackerObject::Kind, Access::kRead)},
-//   work); sessions.Destroy(number);
+//   Tracker* tracker = sessions.FindOrNull(number);  // which a step of the call holds
+//   sessions.Destroy(number);
 template <class Wrapper, Status kTooManySessions>
 class SessionRegistry {
  public:

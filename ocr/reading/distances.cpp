@@ -28,7 +28,8 @@ constexpr WeightClasses ClassesOf(std::initializer_list<int> weights) {
   return classes;
 }
 
-using PairWeights = std::array<int, kMaskLines>;
+constexpr int kPairs = std::tuple_size_v<Masks> / 2;
+using PairWeights = std::array<int, kPairs>;
 
 constexpr PairWeights PairWeightsOf(int scale, int before, int middle, int after) {
   PairWeights weights;
@@ -66,13 +67,14 @@ KERNEL_INLINE uint64_t Folded(uint64_t bits) {
   return bits;
 }
 
-// The bits in which a pair of lines differs. The coarse comparison holds one line of the character,
-// the first or the second by the measure, against both trained ones.
+// The bits in which a pair of lines differs. The coarse comparison holds one line of the character
+// against both trained ones, unless the second line agrees with them.
 template <const Resolution& kAt, Measure kMeasure>
 KERNEL_INLINE uint64_t Differences(const uint32_t* character, const uint32_t* trained) {
   const uint32_t either = trained[0] | trained[1];
   if constexpr (kAt.groupSize == kCoarse.groupSize) {
-    return character[1] == either ? 0 : character[kMeasure != Measure::kPlain] ^ either;
+    constexpr int kLine = kMeasure == Measure::kPlain ? 0 : 1;
+    return character[1] == either ? 0 : character[kLine] ^ either;
   } else if constexpr (kMeasure == Measure::kShape) {
     return (character[0] | character[1]) ^ either;
   } else {
@@ -87,7 +89,7 @@ template <const Resolution& kAt, Measure kMeasure>
 KERNEL_INLINE int Sum(const Masks& character, const Masks& trained) {
   constexpr WeightClasses kClasses = kMeasure == Measure::kPlain ? kAt.plain : kAt.outline;
   int sum = 0;
-  for (int pair = 0; pair < kMaskLines; ++pair) {
+  for (int pair = 0; pair < kPairs; ++pair) {
     const uint64_t groups =
         Folded<kAt.groupSize>(Differences<kAt, kMeasure>(&character[2 * pair], &trained[2 * pair]));
     if constexpr (kMeasure == Measure::kShape) {

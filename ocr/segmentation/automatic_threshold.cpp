@@ -15,7 +15,8 @@ constexpr int kFewestSamples = 10;
 constexpr int kDarkestCounted = 10;
 constexpr int kLeastContrast = 16;
 
-// Twenty classes from the darkest to the brightest sample within the limits.
+// Twenty classes from the darkest to the brightest sample within the limits. The first pixel may be
+// the darkest even outside them.
 struct GreyHistogram20 {
   GreyHistogram20(const SampledHistogram& histogram, int firstPixel, GreyRange limits) {
     int lowest = firstPixel, highest = 0;
@@ -96,10 +97,15 @@ int StepTowardsShare(GreyPlane pixels, int level, const ThresholdSettings& setti
 // Where one level leaps over the share that is sought, the side with more ink wins.
 int SearchByLevels(GreyPlane pixels, int level, const ThresholdSettings& settings) {
   const int step = StepTowardsShare(pixels, level, settings);
+  if (step == 0) return level;
   int next = step;
-  while (next == step && step != 0 && kAllGreys.Holds(level + step))
-    next = StepTowardsShare(pixels, level += step, settings);
-  return next == (settings.darkCharacters ? 1 : -1) && next != step ? level + next : level;
+  while (next == step && kAllGreys.Holds(level + step)) {
+    level += step;
+    next = StepTowardsShare(pixels, level, settings);
+  }
+  const bool leapt = next == -step;
+  const int towardsMoreInk = settings.darkCharacters ? 1 : -1;
+  return leapt && next == towardsMoreInk ? level + next : level;
 }
 
 int DarkThresholdByShare(GreyPlane pixels, const GreyHistogram20& classes,

@@ -38,7 +38,7 @@ void AddCharacters(Session& session, std::vector<TrainedCharacter>& characters,
   CharacterList all = keepCharacters ? session.characters : CharacterList();
   bool olderClassifier = session.olderClassifier;
   for (TrainedCharacter& character : characters) {
-    olderClassifier = (character.featureCode & kBitmapFeatures) == 0;
+    olderClassifier = (character.featureCode & kBitmapFeatures) == 0;  // the last one decides
     all.Append(std::move(character));
   }
   session.characters = std::move(all);

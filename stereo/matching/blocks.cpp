@@ -1,5 +1,6 @@
 // The lanes of all loops here are neighbouring columns, so no search runs across a vector.
-// Disparities are counted from the largest down: index k stands for maxDisparity - k.
+// Disparities are counted from the largest down: index k stands for maxDisparity - k. Those found
+// are in 16ths of a pixel.
 #include "stereo/matching/blocks.h"
 
 #include <vector>
@@ -17,8 +18,8 @@ constexpr int kColumns = 2 * kBlock;  // are searched at once: enough to hide ea
 struct BlockSearch {
   Plane<const uint8_t> left, right;
   int window, minDisparity, count, cap, textureThreshold, uniquenessRatio;
-  // The rules for small options: ties go to the least k modulo 8, the uniqueness ratio counts in
-  // 256ths, and the largest disparity is a match like any other.
+  // What is prescribed for small windows and caps: ties go to the least k modulo 8, the uniqueness
+  // ratio counts in 256ths, and the largest disparity is a match like any other.
   bool smallRules;
 
   int maxDisparity() const { return minDisparity + count - 1; }
@@ -30,7 +31,8 @@ struct RowOfMatches {
   std::vector<int32_t> values, costs, margins;  // the last two count only beside a match
 };
 
-// The sums of |pixel - cap| over the windows of one row after another.
+// The sums of |pixel - cap| over the windows of one row after another. Without a prefilter the cap
+// may be any number.
 class Texture {
  public:
   explicit Texture(const BlockSearch& search)
@@ -147,6 +149,7 @@ class BlockCosts {
       const Sum* const costs = costs_[k] + first;
       LANES_ROLLED for (int i = 0; i < kColumns; ++i) {
         const Sum cost = costs[i], rival = w.rival[i];
+        // |k - index| <= 1 in one comparison
         const bool near = std::make_unsigned_t<Sum>(Sum(k + 1) - w.index[i]) <= 2;
         const Sum other = cost | (near ? kNoCost : 0);
         w.rival[i] = std::min(rival, other);
@@ -236,6 +239,7 @@ void MatchRows(const BlockSearch& search, int begin, int end,
   const BlockCosts<Sum> costs(search);
   const Texture texture(search);
   RowOfMatches row(search.left.width);
+  // The rows before `begin` only fill the first window.
   for (int y = begin - 2 * search.reach(); y < end; ++y) {
     const int entering = y + search.reach(), leaving = y > begin ? entering - search.window : -1;
     costs.Slide(entering, leaving, /*withCosts=*/y >= begin);

@@ -15,12 +15,12 @@ KERNEL void GradientRow(const uint8_t* above, const uint8_t* row, const uint8_t*
   }
 }
 
-// Rows are mirrored at the edges. They go in pairs, and one that is left over counts as without
-// contrast.
+// Rows are mirrored at the edges. The last row of an odd height has no contrast, as prescribed.
 void ApplyXSobelPrefilter(Plane<const uint8_t> in, int cap, Plane<uint8_t> out, int begin,
                           int end) {
+  const int evenHeight = in.height / 2 * 2;
   for (int y = begin; y < end; ++y) {
-    if (y < in.height / 2 * 2) {
+    if (y < evenHeight) {
       XSobelRow(in, std::abs(y - 1), y, y + 1 < in.height ? y + 1 : y - 1, cap, out.row(y));
     } else {
       std::fill_n(out.row(y), in.width, cap);

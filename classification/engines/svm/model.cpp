@@ -17,7 +17,7 @@ std::vector<size_t> SVMModel::ClassStarts() const {
   return starts;
 }
 
-// The norms are left out: those of a C machine are NaN.
+// The norms are left out: those of OVRA_SVM_C are NaN.
 bool SVMModel::IsFinite() const {
   const auto allFinite = [](const auto& rows) { return std::ranges::all_of(rows, AreFinite); };
   return std::ranges::all_of(supportVectors, allFinite) && allFinite(coefficients) &&
@@ -72,6 +72,7 @@ void FeatureNormaliser::Apply(Features features, double* out) const {
   if (type_ == SessionType::kColor) {
     NormaliseColours(features, out);
   } else if (type_ == SessionType::kTextureDefect) {
+    // Three deviations to either side of the mean become 0 to 1.
     for (size_t i = 0; i < features.size(); ++i) {
       const double spread = 3 * deviations_[i];
       out[i] = spread > 0 ? ((features[i] - means_[i]) / spread + 1) * 0.5 : 0.5;

@@ -11,7 +11,7 @@ struct DecisionFunction {
 };
 
 // The first `positiveCount` vectors of the matrix, which is reordered, have the label +1 and the
-// others -1. The costs are their bounds in a C machine. Throws kSvmNotConverged.
+// others -1. The costs are their bounds under OVRA_SVM_C. Throws kSvmNotConverged.
 DecisionFunction Solve(KernelMatrix& matrix, size_t positiveCount, const SVMOptions& options,
                        double positiveCost, double negativeCost);
 
