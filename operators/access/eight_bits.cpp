@@ -49,12 +49,17 @@ Status ConvertTo8BitByRange(const GRImage_struct* source, GRImage_struct* destin
     const auto [least, greatest] = PixelValueRangeOf(source);
     const uint32_t depth = BitDepthOf(source);
     const int surplus = (depth == 0 || depth > 16 ? 16 : int(depth)) - 8;
-    const bool scales = surplus >= 0 && (greatest > 255 || greatest - least > 255);
-    const bool centres = scales && source->type == OVRA_IMAGE_I16;
-    const float factor = scales ? std::ldexp(1.f, -surplus - centres) : 1;
+    const bool fits = greatest <= 255 && greatest - least <= 255;
+    float factor = 1;
+    int greyOfZero = 0;
+    if (!fits && surplus >= 0) {
+      const bool isSigned = source->type == OVRA_IMAGE_I16;
+      factor = std::ldexp(1.f, -(surplus + isSigned));
+      greyOfZero = isSigned ? 128 : 0;
+    }
     PrepareDestination(source, destination);
-    NarrowPixels(source, destination, [factor, zero = centres ? 128 : 0](auto value) {
-      return Saturate<uint8_t>(int(value * factor) + zero);
+    NarrowPixels(source, destination, [factor, greyOfZero](auto value) {
+      return Saturate<uint8_t>(int(value * factor) + greyOfZero);
     });
   });
 }
@@ -70,8 +75,8 @@ Status ConvertTo8BitByPercentiles(const GRImage_struct* source, GRImage_struct* 
 
     ThrowIfError(ResizeImage(destination, source->width, source->height));
     const float factor = 255 / float(std::max(high - low, 1));
-    NarrowPixels(source, destination, [factor, zero = low](auto value) {
-      return Saturate<uint8_t>(float(value - zero) * factor + 0.5f);
+    NarrowPixels(source, destination, [factor, black = low](auto value) {
+      return Saturate<uint8_t>(float(value - black) * factor + 0.5f);
     });
     return kSuccess;
   });

@@ -9,8 +9,9 @@
 
 #include "platform/services/images/images.h"
 
-// Values that span at most 255 and end at 255 or below are only limited. Otherwise the bit depth is
-// brought to 8: signed pixels then have half the contrast, and 0 becomes 128.
+// Values that span at most 255 and end at 255 or below are only limited, as are those of a bit
+// depth below 8. Otherwise the depth is brought to 8: signed pixels then have half the contrast,
+// and 0 becomes 128.
 Status ConvertTo8BitByRange(const GRImage_struct* source, GRImage_struct* destination);
 
 // Stretches the values over 0 to 255 and tells their range in `range`, if given. At either end one

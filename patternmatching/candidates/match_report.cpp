@@ -24,13 +24,14 @@ PatternMatchRecord ReportMatch(const Candidate& found, int width, int height) {
                            float(found.score) * 1000,
                            {}};
   const float radians = float(found.angle * kDecimalRadiansPerDegree);
-  std::copy_n(
-      ComputeRotatedRectCorners(match.position, width, height, radians, match.scale).begin(), 4,
-      match.corner);
+  const RotatedOutline outline =
+      ComputeRotatedRectCorners(match.position, width, height, radians, match.scale);
+  std::copy_n(outline.begin(), std::size(match.corner), match.corner);
   return match;
 }
 
 void ApplyMatchOffset(PatternMatchRecord& match, PointFloat offset, double degrees) {
+  // Reported positions depend on the single precision of the angle, its sine and its cosine.
   const float turn = float(-ToRadians(match.rotation));
   const double sine = std::sin(turn), cosine = std::cos(turn);
   const PointDouble turned = {cosine * offset.x - sine * offset.y,
@@ -53,6 +54,7 @@ PatternMatchRecord ConvertMatchToCalibratedReport(PatternMatchRecord match,
   match.position = toWorld(match.position);
   for (PointFloat& corner : match.corner) corner = toWorld(corner);
 
+  // The way through -180 to 180 decides the last bit.
   match.rotation = float(angle >= 180 ? angle - 360 : angle);
   if (match.rotation < FLT_EPSILON) match.rotation += 360;
   return match;
@@ -61,11 +63,14 @@ PatternMatchRecord ConvertMatchToCalibratedReport(PatternMatchRecord match,
 void AssignCandidates(std::span<const PatternMatchRecord> matches,
                       TypedArray1D<GWCandidate>& report) {
   report.Resize(matches.size());
-  GWCandidate* entry = report.data();
+  GWCandidate* next = report.data();
   for (const auto& [position, rotation, scale, score, corner] : matches) {
-    entry->position = position, entry->rotation = rotation, entry->scale = scale,
-    entry->score = score;
-    entry++->corners.Assign(std::array{corner[0], corner[1], corner[2], corner[3], corner[0]});
+    GWCandidate& entry = *next++;
+    entry.position = position;
+    entry.rotation = rotation;
+    entry.scale = scale;
+    entry.score = score;
+    entry.corners.Assign(std::array{corner[0], corner[1], corner[2], corner[3], corner[0]});
   }
 }
 

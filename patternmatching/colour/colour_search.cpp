@@ -62,17 +62,17 @@ class ColourMatcher {
         requested_(requested),
         width_(learnt.whole.width),
         height_(learnt.whole.height),
-        turns_(!(setup.mode & kShiftBit)),
-        byColour_(Learns(setup.featureMode, kColourBit)),
-        byShape_(Learns(setup.featureMode, kShapeBit)),
+        turns_(!(setup.mode & kShiftBit)),  // both bits ask for shifts alone
+        byColour_(HasFeature(setup.featureMode, kColourBit)),
+        byShape_(HasFeature(setup.featureMode, kShapeBit)),
         needsShape_(byShape_ || turns_),
         binned_(image, region, BinCountOf(int(setup.sensitivity)),
                 int(learnt.saturationThreshold)) {
     ThrowUnless(Learns(learnt.learnMode, turns_ ? kRotationBit : kShiftBit),
                 turns_ ? kColorRotationNotLearned : kColorShiftNotLearned);
-    ThrowUnless(!byColour_ || Learns(learnt.featureMode, kColourBit),
+    ThrowUnless(!byColour_ || HasFeature(learnt.featureMode, kColourBit),
                 kColorTemplateNoColorFeatures);
-    ThrowUnless(!needsShape_ || Learns(learnt.featureMode, kShapeBit),
+    ThrowUnless(!needsShape_ || HasFeature(learnt.featureMode, kShapeBit),
                 kColorTemplateNoShapeFeatures);
   }
 
@@ -153,21 +153,20 @@ class ColourMatcher {
     const ColorFeatureBlock& block = turns_ ? learnt_.square : learnt_.whole;
     const WindowSearch search{binned_,         LastCorner(block), block, setup_.sensitivity,
                               setup_.strategy, requested_};
+    const bool ignoresColours = ScoringEntry(block).flaggedCount > 0;
     ColorCandidates kept;
     for (ColorCandidate& candidate : FindColorCandidates(search, /*toThePixel=*/!byShape_)) {
       const auto [x, y] = candidate.corner;
       candidate.centre = {float(x + width_ / 2), float(y + height_ / 2)};
-      // The windows were sought with a part of the ignored colours.
-      const bool ignoresColours = ScoringEntry(block).flaggedCount > 0;
-      if (ignoresColours)
+      if (ignoresColours)  // the windows were sought with a part of these
         candidate.colourScore = ColourScore(CountsAt(candidate.corner, block), block);
       if (!needsShape_ || ConfirmByShape(candidate, block)) kept.push_back(candidate);
     }
     return kept;
   }
 
-  // Where the shape of the part under a window is sought: the window, grown to at least the
-  // template's size if it is that of the central square, with a margin around it.
+  // Where the shape of the part under a window is sought, with a margin around it. A window of the
+  // central square first grows to about the template's longer side.
   RectBounds SurroundingsOf(Point_struct corner, const ColorFeatureBlock& block) const {
     // By strategy, as shares of the width and height. Results depend on them.
     constexpr double kMargins[kStrategies] = {0.25, 0.35, 0.25, 0.3, 0.3};
@@ -198,8 +197,8 @@ class ColourMatcher {
     return true;
   }
 
-  // Moves the window to the pose that the shape has given, but keeps it in the region. False if it
-  // would lose more pixels there than an eighth of the region has.
+  // Moves the window to the pose that the shape has given, but keeps it in the region. False if
+  // more of its pixels lay outside than an eighth of the region's.
   bool PlaceShifted(ColorCandidate& candidate) const {
     const int x = int(candidate.centre.x + 0.5) - width_ / 2;
     const int y = int(candidate.centre.y + 0.5) - height_ / 2;
@@ -226,7 +225,7 @@ class ColourMatcher {
     return float(1000 * std::min(ComputeHueCoherence(&learnt_.hue->shift.greys[first], hues), 1.0));
   }
 
-  // By the samples of the smallest windows alone.
+  // By the samples of uniform places alone, and of these by those with the smallest window.
   float HueScore(const ColorCandidate& candidate) const {
     const First::ShiftSampleSet& set = learnt_.hue->shift;
     const int first = set.windows[set.windowCount - 1].firstSample;
@@ -283,7 +282,7 @@ std::vector<uint8_t> SetupMatchColorPatternImpl(uint32_t mode, uint32_t featureM
   if (IsWeight(colourWeight)) setup.colourWeight = colourWeight;
   setup.subpixel = subpixel;
   setup.shape = First::SetupMatchPatternImpl(setup.mode, leastContrast, subpixel, ranges);
-  ThrowUnless(!(setup.mode & kRotationBit) || Learns(setup.featureMode, kShapeBit),
+  ThrowUnless(!(setup.mode & kRotationBit) || HasFeature(setup.featureMode, kShapeBit),
               kColorMatchRotationWithoutShape);
   const auto* bytes = reinterpret_cast<const uint8_t*>(&setup);
   return {bytes, bytes + MatchSetup::kBytes};

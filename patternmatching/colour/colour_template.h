@@ -8,9 +8,12 @@ namespace PatternMatching::Colour {
 
 inline constexpr int kStrategies = 5;
 
-// The bits of feature modes; the mode 0 has both, as for Learns.
+// The bits of feature modes; the mode 0 has both.
 inline constexpr uint32_t kColourBit = 1, kShapeBit = 2;
 inline constexpr uint32_t kLastFeatureMode = 7, kLastLearnMode = 3;
+constexpr bool HasFeature(uint32_t featureMode, uint32_t bit) {
+  return featureMode == 0 || (featureMode & bit) != 0;
+}
 
 constexpr bool IsSmoothingFlag(uint32_t flag) { return flag != 2 && flag != 3; }
 

@@ -26,30 +26,35 @@ LearnSettings SettingsOf(std::span<const uint8_t> bytes) {
   if (bytes.empty()) return {head, {}};
   ThrowUnless(bytes.size() >= sizeof head, kColorLearnBadSetup);
   std::memcpy(&head, bytes.data(), sizeof head);
-  bytes = head.hasColours[0] || head.hasColours[1] ? bytes.subspan(sizeof head) : bytes.first(0);
+  const bool hasColours = head.hasColours[0] || head.hasColours[1];
+  std::span<const uint8_t> colours = hasColours ? bytes.subspan(sizeof head) : bytes.first(0);
   ThrowUnless(head.learnMode <= kLastLearnMode && head.featureMode <= kLastFeatureMode &&
                   head.saturationThreshold <= 255 && head.ignoreMode <= kLastIgnoreMode &&
                   IsSmoothingFlag(head.smoothing) &&
                   head.valuesPerColour == (head.colourCount ? kMostBins : 0) &&
-                  uint32_t(head.colourCount) <= bytes.size() / sizeof(FinestSpectrum),
+                  uint32_t(head.colourCount) <= colours.size() / sizeof(FinestSpectrum),
               kColorLearnBadSetup);
   LearnSettings settings{head, std::vector<FinestSpectrum>(head.colourCount)};
   for (FinestSpectrum& colour : settings.ignored) {
-    bytes = Lumeno::LoadFromBytes(bytes, colour);
+    colours = Lumeno::LoadFromBytes(colours, colour);
     ThrowUnless(IsSpectrum(colour), kColorLearnBadSetup);
   }
   ThrowUnless(IsLearnMode(head.shapeLearnMode), kColorLearnBadShapeSetup);
   return settings;
 }
 
-// Neighbouring hues of one saturation are joined.
+// In a spectrum of `binCount` bins, for which neighbouring hues of one saturation are joined. Each
+// hue has a bin for either saturation, and black and white come last.
 int LargestBinOf(const FinestSpectrum& colour, int binCount) {
   constexpr int kHueBins = kMostBins - 2;
   const int joined = kHueBins / (binCount - 2);
   FinestSpectrum reduced{};
-  for (int bin = 0; bin < kMostBins; ++bin)
-    reduced[bin < kHueBins ? bin / 2 / joined * 2 + bin % 2 : bin - kMostBins + binCount] +=
-        colour[bin];
+  for (int bin = 0; bin < kHueBins; ++bin) {
+    const int hue = bin / 2 / joined, saturation = bin % 2;
+    reduced[2 * hue + saturation] += colour[bin];
+  }
+  reduced[binCount - 2] = colour[kMostBins - 2];
+  reduced[binCount - 1] = colour[kMostBins - 1];
   return int(std::ranges::max_element(reduced) - reduced.begin());
 }
 
@@ -76,18 +81,24 @@ DominantColorBins DominantBinsOf(const ColorSpectrum& spectrum) {
   return dominant;
 }
 
+// How many rows and columns apart the pixels of a window lie that count.
+int StepBetweenPixels(int strategy, int shorterSide) {
+  int step = 2;
+  if (shorterSide >= 17) step = 4;
+  if (shorterSide >= 128) step = 6;
+  const int steps[kStrategies] = {1, step, step, step * 3 / 2, step * 2};
+  return steps[strategy];
+}
+
+// Stored templates hold what follows from the numbers here and above.
 void LearnEntry(BinnedRegion& region, int binCount, int strategy, const ColorFeatureBlock& block,
                 const LearnSettings& settings, ColorFeatureEntry& entry) {
-  // By strategy: how sparsely the pixels of a window are taken, and how many windows the scan tries
-  // along the length of one. Stored templates hold what follows from these numbers.
-  constexpr int kHalfSteps[kStrategies] = {0, 2, 2, 3, 4};
+  // By strategy: how many windows the scan tries along the length of one.
   constexpr double kScansPerSide[kStrategies] = {3, 3, 2, 1.5, 1};
-  const int side = std::min(block.width, block.height);
-  const int halfStep = 1 + (side >= 17) + (side >= 128);
   ColorSpectrum layout;
   layout.binCount = entry.flagBinCount = binCount;
   layout.hueBinWidth = 255.0 / (binCount / 2 - 1);
-  layout.step = std::max(halfStep * kHalfSteps[strategy], 1);
+  layout.step = StepBetweenPixels(strategy, std::min(block.width, block.height));
   layout.smoothing = settings.smoothing;
 
   entry.scanStep = {int(block.width / kScansPerSide[strategy] + 0.5),
@@ -167,7 +178,7 @@ std::vector<uint8_t> SetupLearnColorPatternImpl(uint32_t learnMode, uint32_t fea
   if (featureMode <= kLastFeatureMode) head.featureMode = featureMode;
   if (saturationThreshold <= 255) head.saturationThreshold = saturationThreshold;
   if (ignoreMode <= kLastIgnoreMode) head.ignoreMode = ignoreMode;
-  ThrowUnless(!Learns(head.learnMode, kRotationBit) || Learns(head.featureMode, kShapeBit),
+  ThrowUnless(!Learns(head.learnMode, kRotationBit) || HasFeature(head.featureMode, kShapeBit),
               kColorMatchRotationWithoutShape);
   if (!colours.empty())
     head.colourCount = colours.height, head.valuesPerColour = colours.width, head.hasColours[0] = 1;
@@ -191,8 +202,8 @@ void LearnColorPatternImpl(GRImage_struct* image, std::span<const uint8_t> setup
   learnt->learnMode = settings.learnMode;
   learnt->saturationThreshold = settings.saturationThreshold;
   Describe(image, {0, 0}, image->width, image->height, learnt->whole);
-  if (Learns(settings.featureMode, kColourBit)) LearnColorFeatures(image, settings, *learnt);
-  if (Learns(settings.featureMode, kShapeBit)) LearnShapeTemplates(image, *learnt);
+  if (HasFeature(settings.featureMode, kColourBit)) LearnColorFeatures(image, settings, *learnt);
+  if (HasFeature(settings.featureMode, kShapeBit)) LearnShapeTemplates(image, *learnt);
   learnt->Validate();
   Descriptors parts;
   parts.colorTemplate = learnt;

@@ -141,13 +141,13 @@ void ColorPatternTemplate::Validate() const {
               kColorTemplateBadGeometry);
   ThrowUnless(std::min(whole.width, whole.height) >= 8, kColorTemplateTooSmall);
   const bool turns = Learns(learnMode, kRotationBit);
-  if (Learns(featureMode, kShapeBit)) {
+  if (HasFeature(featureMode, kShapeBit)) {
     ThrowUnless(usesHue == 0 || (usesHue == 1 && hue && Learns(hue->learnMode, kShiftBit) &&
                                  (hue->rotation || !turns)),
                 kColorTemplateBadHueData);
     ThrowUnless(luminance != nullptr, kColorTemplateBadLuminanceData);
   }
-  if (!Learns(featureMode, kColourBit)) return;
+  if (!HasFeature(featureMode, kColourBit)) return;
   ThrowIfError(CheckBlock(whole));
   if (!turns) return;
   ThrowUnless(LiesIn(square, whole) && CheckBlock(square) == kSuccess, kColorTemplateBadSquare);

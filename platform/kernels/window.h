@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <span>
+#include <type_traits>
 #include <vector>
 
 #include "platform/kernels/kernel.h"
@@ -58,8 +59,10 @@ KERNEL_INLINE void FoldInBlocks(Plane<const In> in, Plane<Out> out,
 
 }  // namespace kernel_detail
 
-// Over the size of `out`, which is apart from `in`: sum = add(sum, pixel, weight) for each tap in
-// order, from `start` on, then out = finish(sum). The rules are as those of MapPixels.
+// Over the size of `out`, which shares no memory with `in`: sum = add(sum, pixel, weight) for each
+// tap in order, from `start` on, then out = finish(sum). Pixel (0, 0) of `in` is that of `out`, and
+// its border reaches as far as the taps. Like a rule of MapPixels, `add` and `finish` may see a
+// pixel twice and capture by value.
 template <class In, class Out, class Sum, class Add, class Finish>
 KERNEL __attribute__((flatten)) void FoldWindows(
     Plane<const In> in, Plane<Out> out, std::span<const WindowTap<std::type_identity_t<Sum>>> taps,

@@ -26,7 +26,7 @@ KERNEL void LoadGreyValues(Plane<const T> image, RectBounds known, bool halved, 
                            Plane<uint32_t> cells, Sum* sums, Sum* squares) {
   const int width = cells.width;
   for (int y = 0; y < cells.height; ++y, sums += width, squares += width) {
-    // A row of the image sets its own columns alone, and the last one would stay below the image.
+    // Rows of the image set only its own columns, so the others stay 0. Below it, all are 0 again.
     if (y == 0 || y == known.bottom) std::fill_n(values, width + 1, 0);
     if (y >= known.top && y < known.bottom) {
       const T* pixels = image.row(y - known.top);
@@ -35,8 +35,9 @@ KERNEL void LoadGreyValues(Plane<const T> image, RectBounds known, bool halved, 
       }
     }
     uint32_t* pairs = cells.row(y);
-    LANES for (int x = 0; x < width; ++x) pairs[x] = uint16_t(values[x]) | uint32_t(values[x + 1])
-                                                                               << 16;
+    LANES for (int x = 0; x < width; ++x) {
+      pairs[x] = uint16_t(values[x]) | uint32_t(values[x + 1]) << 16;
+    }
     Sum sum = 0, square = 0;
     for (int x = 0; x < width; ++x) {
       const int value = values[x];
@@ -112,7 +113,7 @@ ScoreField LevelScorer::LoadField(const LevelBox& box) {
   const RectBounds read = Intersection(needed, level_.area.bounds());
   const RectBounds known{read.left - left, read.top - top, read.right - left, read.bottom - top};
   const Plane<uint32_t> cells{AtLeast(cells_, size), width, width, height};
-  ScoreField field{width, cells.first + origin, nullptr, nullptr, nullptr, nullptr};
+  ScoreField field{width, cells.first + origin};
 
   if (level_.search.usesGradients()) {
     if (!Covers(read, needed)) std::fill_n(cells.first, size, 0);

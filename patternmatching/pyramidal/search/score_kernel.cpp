@@ -20,7 +20,8 @@ class Block {
   void Score(const LevelPattern& pattern, Plane<double> scores) {
     const int16_t* samples = pattern.samples;
     for (std::span<const LevelRun> rest = pattern.level->runs; !rest.empty();) {
-      const std::span<const LevelRun> runs = rest.first(AddProducts(rest, samples));
+      const size_t taken = AddProducts(rest, samples);
+      const std::span<const LevelRun> runs = rest.first(taken);
       if constexpr (kValues == Values::kBytes) {
         AddAlongRuns(runs, field_.sums8, sums_);
         AddAlongRuns(runs, field_.squares8, squares_);
@@ -28,7 +29,7 @@ class Block {
         AddAlongRuns(runs, field_.sums16, sums_);
         AddAlongRuns(runs, field_.squares16, squares_);
       }
-      rest = rest.subspan(runs.size());
+      rest = rest.subspan(taken);
     }
     if constexpr (kValues == Values::kGradients) {
       ScaleGradients(pattern);
@@ -36,19 +37,21 @@ class Block {
       NormaliseGreyValues(pattern);
     }
     for (int row = 0; row < kRows; ++row) {
-      LANES for (int x = 0; x < kLanes; ++x) scores(x, row) =
-          Limited(products_[row * kLanes + x], 0.0, 1.0);
+      LANES for (int x = 0; x < kLanes; ++x) {
+        scores(x, row) = Limited(products_[row * kLanes + x], 0.0, 1.0);
+      }
     }
   }
 
  private:
   static constexpr int kSize = kRows * kLanes;
-  static constexpr int kPointsPerTurn = 1 << 15;  // whose sums fit the lanes
+  static constexpr int kMostPoints = 1 << 15;  // whose sums fit 32 bits
   using Lanes = Vector<uint32_t, kLanes>;
   using SignedLanes = Vector<int32_t, kLanes>;
 
-  // Returns how many of the runs it took. Large products are added twice: whole, which wraps, and
-  // without their low 16 bits, which tells by how much.
+  // Takes as many runs as 32-bit sums bear, and returns how many. `nextSample` moves past theirs.
+  // Large products are added twice: whole, which wraps, and without their low 16 bits, which tells
+  // by how much.
   size_t AddProducts(std::span<const LevelRun> runs, const int16_t*& nextSample) {
     Lanes wrapped[kRows] = {};
     SignedLanes high[kRows] = {};
@@ -77,7 +80,7 @@ class Block {
         add(cell, samples, 2);
       if (left > 0) add(cell, samples++, 1);
       points += run.length;
-    } while (++taken < runs.size() && points + runs[taken].length <= kPointsPerTurn);
+    } while (++taken < runs.size() && points + runs[taken].length <= kMostPoints);
     nextSample = samples;
 
     for (int row = 0; row < kRows; ++row) {
@@ -118,8 +121,9 @@ class Block {
     constexpr int kCount = sizeof sums / sizeof(Lane);
     Lane lanes[kCount];
     std::memcpy(lanes, &sums, sizeof sums);
-    LANES_ROLLED for (int x = 0; x < kCount; ++x) totals[row * kLanes + x] +=
-        double(lanes[x]) * factor;
+    LANES_ROLLED for (int x = 0; x < kCount; ++x) {
+      totals[row * kLanes + x] += double(lanes[x]) * factor;
+    }
   }
 
   void ScaleGradients(const LevelPattern& pattern) {
@@ -128,14 +132,20 @@ class Block {
     for (double& product : products_) product *= factor;
   }
 
-  // As if each position's samples were centred on their truncated mean and given NormFactorOf.
+  // As if the grey values at each position were centred on their truncated mean and given their
+  // NormFactorOf. The sums tell what that gives:
+  //
+  //   sum((grey - mean) * sample) = sum(grey * sample) - mean * sum(sample)
+  //   sum((grey - mean)^2) = sum(grey^2) + mean * (count * mean - 2 * sum(grey))
   void NormaliseGreyValues(const LevelPattern& pattern) {
     const double count = std::max(pattern.level->sampleCount, 1u), share = 1 / count;
     const double sampleSum = pattern.sampleSum;
     const bool exactRoot = kValues == Values::kBytes && count < kLongVector;
     const float patternFactor = pattern.level->normFactor;
     LANES_ROLLED for (int i = 0; i < kSize; ++i) {
-      const double sum = sums_[i], mean = int32_t((sum + std::copysign(0.5, sum)) * share);
+      const double sum = sums_[i];
+      // The half keeps `share`, which is rounded, from losing a whole mean.
+      const double mean = int32_t((sum + std::copysign(0.5, sum)) * share);
       const double root = std::sqrt(std::max(squares_[i] + mean * (count * mean - 2 * sum), 1.0));
       const float factor = float(1 / (exactRoot ? root : double(int32_t(root))));
       products_[i] = (products_[i] - mean * sampleSum) * (patternFactor * factor);
@@ -158,6 +168,7 @@ void ScoreInBlocks(const ScoreField& field, const LevelPattern& pattern, Plane<d
       }
     }
   };
+  // The tiles of the start level have 10 rows, and the surroundings of a candidate 5 or 3.
   takeRows.template operator()<5>();
   takeRows.template operator()<3>();
   takeRows.template operator()<1>();

@@ -15,8 +15,8 @@ struct ScoreField {
   std::ptrdiff_t step;
   const uint32_t* cells;  // two 16-bit values each: a gradient pair, or a pixel and the next one
   // For grey values: the sums of the row's pixels before this one, and of their squares.
-  const uint32_t *sums8, *squares8;    // of an 8-bit image
-  const uint64_t *sums16, *squares16;  // of another
+  const uint32_t *sums8 = nullptr, *squares8 = nullptr;    // of an 8-bit image
+  const uint64_t *sums16 = nullptr, *squares16 = nullptr;  // of another
 };
 
 // A level with its samples at hand.

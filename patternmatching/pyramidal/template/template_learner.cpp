@@ -16,7 +16,7 @@ int SampleCountFor(const LearnInfo4& info, int64_t area, bool withRotation) {
   return int(std::min(count, area));
 }
 
-// The highest level that still has sides of 3 and 25 pixels.
+// The highest level that still has 3 pixels along either side, and 25 in all.
 int MaximumLevelOf(int width, int height) {
   for (int level = 0;; ++level) {
     width /= 2;

@@ -137,9 +137,10 @@ class PhaseLearner {
     double least = kHighest<double>;
     for (int k = kLowestFrequency; k <= kHighestFrequency; ++k) {
       const double error = PredictionError(trials, reference, k, least);
-      if (error >= least) continue;
-      least = error;
-      learnt.frequency = k;
+      if (error < least) {
+        least = error;
+        learnt.frequency = k;
+      }
     }
     learnt.reference = window.CoefficientsOf(learnt.profiles, tables_[learnt.frequency]);
   }

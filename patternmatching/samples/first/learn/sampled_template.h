@@ -1,4 +1,4 @@
-// The learnt record of the first generation. Failures are thrown.
+// The learnt record of the first generation of sample-based matching. Failures are thrown.
 #pragma once
 
 #include <memory>
@@ -13,35 +13,39 @@ namespace PatternMatching::First {
 inline constexpr int kMostRegionSamples = 256, kMostEdgeSamples = 200;
 inline constexpr int kMostSamples = kMostRegionSamples + kMostEdgeSamples;
 inline constexpr int kLargestUniformWindow = 7;
-inline constexpr int kLowestHarmonic = 2, kHighestHarmonic = 17;
+inline constexpr int kLowestHarmonic = 2, kHighestHarmonic = 17;  // of a ring's profile
 
 // Template values, as NormalizeSamplesQ14 leaves them.
 struct SampleValues {
   std::span<const int16_t> values;
   int32_t sumOfSquares;  // no score exceeds it
 
-  // Against as many grey values.
+  // Against as many grey values, or against what these give once their mean is subtracted: the dot
+  // product with the template's, and the sum of their squares.
   int32_t ScoreOf(std::span<const uint16_t> greys) const;
   int32_t ScoreOf(int32_t dot, uint32_t squares) const;
 };
 
-// Region samples about which a window of this size is uniform.
+// Region samples about which a window of this size is uniform, the last one included.
 struct SampleWindowRecord {
   int32_t width, height, firstSample, lastSample, sumOfSquares;
 };
 
-// The region samples come first, then those next to edges.
+// The region samples, in the middle of uniform windows, come first, then those next to edges.
 struct ShiftSampleSet {
-  int32_t regionCount = 0, windowCount = 0, edgeCount = 0, regionTotal = 0, sumOfSquares = 0;
+  int32_t regionCount = 0, windowCount = 0, edgeCount = 0;
+  int32_t regionTotal = 0;                      // the region samples of all windows: regionCount
+  int32_t sumOfSquares = 0;                     // of `values`
   std::array<SampleWindowRecord, 4> windows{};  // learning fills one
-  std::array<int16_t, 1024> regionValues{};
-  std::array<int16_t, kMostSamples> values{};
+  std::array<int16_t, 1024> regionValues{};     // the region samples, normalised without the others
+  std::array<int16_t, kMostSamples> values{};   // all samples, normalised together
   std::array<uint8_t, kMostSamples> greys{};
   std::array<Point_struct, kMostSamples> points{};
   PhaseTables refinement;
 };
 
-// A point of the ring's profile, with fractions in 1/2048.
+// A ring's profile is its grey values at each whole degree, taken between pixels. This is where one
+// of them lies, with fractions in 1/2048.
 struct ProfilePoint {
   int32_t x, y;
   uint32_t fractionX, fractionY;
@@ -49,23 +53,25 @@ struct ProfilePoint {
 
 struct RingProfile {
   std::array<int16_t, kDegrees> values;  // centred, clockwise on the screen
-  int32_t factor;
+  int32_t factor;                        // the FixedPointFactor of these
 };
 
 struct RotationRingSet {
   SampleRing ring;
+  // The samples of a ShiftSampleSet, `regionCount` of them region samples, and where they lie when
+  // the template is turned about the ring's centre by each whole degree.
   int32_t regionCount, count, regionSumOfSquares, sumOfSquares;
-  // The samples, turned about the ring's centre by each whole degree.
   std::array<std::array<Point_struct, kMostSamples>, kDegrees> points;
   std::array<int16_t, kMostSamples> values;
   std::array<int16_t, kMostRegionSamples> regionValues;
 
-  RotatedPhaseTables refinement;  // of the square of twice the radius at centre - radius
+  RotatedPhaseTables refinement;  // of the square around the ring
   std::array<ProfilePoint, kDegrees> profilePoints;
   std::array<int16_t, 3 * kDegrees> profile;  // three times around
   uint16_t profileFactor;
-  int32_t harmonic;  // the profile's strongest
-  std::array<Phasor, kDegrees> harmonicTable, angleReference;
+  int32_t harmonic;                             // the profile's strongest
+  std::array<Phasor, kDegrees> harmonicTable;   // FourierTable(harmonic, kDegrees)
+  std::array<Phasor, kDegrees> angleReference;  // its coefficient at each degree of turn
 
   // With the template's top left pixel at `origin`. Points outside count as 0.
   RingProfile ProfileAt(GreyPlane pixels, Point_struct origin) const;
