@@ -1,6 +1,6 @@
 #include "filters/linear/diffusion.h"
 
-#include <cmath>
+#include <algorithm>
 #include <vector>
 
 #include "frame/objects/image_holder.h"

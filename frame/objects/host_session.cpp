@@ -26,14 +26,12 @@ class HostText {
   GWHandle handle_;
 };
 
-// Two things came to the run-time at different times, so each is asked for by itself: one component
-// for the whole library, and functions that take a kind of session.
+// Newer run-times have more functions. Each is looked for by its own name.
 bool HasComponentPaths() { return FindHostFunction("GWRTComponentPath"); }
-bool HasSessionKinds() { return FindHostFunction("GWRTRegisterSessionKind"); }
 
 // What the host files a session under, and finds it by again.
-struct FileLabels {
-  explicit FileLabels(const HostSessionKind& of)
+struct SessionLabels {
+  explicit SessionLabels(const HostSessionKind& of)
       : component(HasComponentPaths() ? "Lumeno" : of.olderComponent),
         kind(HasComponentPaths() ? of.name : of.olderName) {}
 
@@ -45,17 +43,19 @@ struct FileLabels {
 }  // namespace
 
 void HostSessionKind::Register(void* object, uint32_t* refnum) const {
-  const FileLabels labels(*this);
+  const SessionLabels labels(*this);
   const HostText none(""), library("zrlumeno.*"), close(closeFunction);
   const HostRegistration how{
       .name = none, .libraryPattern = library, .libraryPath = none, .closeFunction = close};
-  const auto enter = HasSessionKinds() ? HostRegisterSessionKind : HostRegisterSession;
+  const auto enter =
+      FindHostFunction("GWRTRegisterSessionKind") ? HostRegisterSessionKind : HostRegisterSession;
   ThrowIfError(enter(labels.On(object), how, refnum));
 }
 
 void HostSessionKind::Close(void* object) const {
-  const FileLabels labels(*this);
-  const auto remove = HasSessionKinds() ? HostRemoveSessionKind : HostRemoveSession;
+  const SessionLabels labels(*this);
+  const auto remove =
+      FindHostFunction("GWRTRemoveSessionKind") ? HostRemoveSessionKind : HostRemoveSession;
   ThrowIfError(remove(labels.On(object)));
   ThrowIfError(DestroyThreadSafeObject(object));
 }

@@ -117,6 +117,10 @@ TEST(OcrReports, PlaceCharactersAndTellRefusals) {
   PatternList* list = Ord_2075(1);
   for (const int index : {0, 1}) Ord_2077(list, index ? "T" : "E", index);
   EXPECT_EQ(*Owned(Ord_2086(set, image, "T", list, nullptr, right)), 1000);
+  for (const PatternList* patterns : {list, static_cast<PatternList*>(nullptr)}) {
+    EXPECT_FALSE(Ord_2086(set, RandomImage<PixelFloat32>(9, 9), "T", patterns, nullptr, nullptr));
+    EXPECT_EQ(FailedFunction(), "Ord_2086");
+  }
   Ord_2076(list);
 }
 

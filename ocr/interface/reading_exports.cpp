@@ -112,6 +112,25 @@ int32_t* Verify(uint32_t id, const GRImage_struct* image, Session* set,
   return CCallReturning(id, {Given(set), Read(image), Changing(set)}, verify, name);
 }
 
+int32_t* VerifyString(const GRImage_struct* image, Session* set, const char* expected,
+                      const ROI_struct* roi, int32_t* scoreCount,
+                      const char* name = __builtin_FUNCTION()) {
+  const auto values = [&] { return BytesOf(expected); };
+  return Verify(14, image, set, values, roi, scoreCount, name);
+}
+
+int32_t* VerifyPatterns(const GRImage_struct* image, Session* set, const OcrText* patterns,
+                        int32_t patternCount, const ROI_struct* roi, int32_t* scoreCount,
+                        const char* name = __builtin_FUNCTION()) {
+  const auto values = [&] {
+    ExpectedValues expected;
+    for (const OcrText& pattern : CallerElements(patterns, patternCount))
+      expected.push_back(FieldText(pattern));
+    return expected;
+  };
+  return Verify(611, image, set, values, roi, scoreCount, name);
+}
+
 }  // namespace
 
 extern "C" TextReadReport* ovraReadText(const GRImage_struct* image, CharSet_struct* set,
@@ -182,29 +201,21 @@ extern "C" int Ord_3003(CharSet_struct* set, const GRImage_struct* image, const 
 extern "C" int32_t* ovraVerifyText(const GRImage_struct* image, CharSet_struct* set,
                                    const char* expected, const ROI_struct* roi,
                                    int32_t* scoreCount) {
-  const auto values = [&] { return BytesOf(expected); };
-  return Verify(14, image, set, values, roi, scoreCount);
+  return VerifyString(image, set, expected, roi, scoreCount);
 }
 
 extern "C" int32_t* ovraVerifyPatterns(const GRImage_struct* image, CharSet_struct* set,
                                        const OcrText* patterns, int32_t patternCount,
                                        const ROI_struct* roi, int32_t* scoreCount) {
-  const auto values = [&] {
-    ExpectedValues expected;
-    for (const OcrText& pattern : CallerElements(patterns, patternCount))
-      expected.push_back(FieldText(pattern));
-    return expected;
-  };
-  return Verify(611, image, set, values, roi, scoreCount);
+  return VerifyPatterns(image, set, patterns, patternCount, roi, scoreCount);
 }
 
 extern "C" int32_t* Ord_2086(CharSet_struct* set, const GRImage_struct* image, const char* expected,
                              const PatternList* patterns, int32_t* scoreCount,
                              const ROI_struct* roi) {
   if (!OrdinalCall({Given(set), Require(IsImage(image), kNotAnImage)}, [] {})) return nullptr;
-  return patterns ? ovraVerifyPatterns(image, set, patterns->entries, int32_t(patterns->count), roi,
-                                       scoreCount)
-                  : ovraVerifyText(image, set, expected, roi, scoreCount);
+  if (!patterns) return VerifyString(image, set, expected, roi, scoreCount);
+  return VerifyPatterns(image, set, patterns->entries, int32_t(patterns->count), roi, scoreCount);
 }
 
 extern "C" PatternList* Ord_2075(uint32_t count) {

@@ -122,10 +122,10 @@ std::array<int16_t, 256> BuildHistogramMatchingTable(std::span<const int32_t> hi
                                                      std::span<const int32_t> reference) {
   const auto shares = CumulativeShares(histogram), wanted = CumulativeShares(reference);
   std::array<int16_t, 256> table;
-  int reached = 0;  // the first level of the reference that has the share; both shares only grow
+  int below = 0;  // how many levels of the reference have a smaller share; NaN counts as smaller
   for (int i = 0; i < 256; ++i) {
-    while (reached < 256 && !(shares[i] <= wanted[reached])) ++reached;
-    table[i] = int16_t(std::max(reached - 1, 0));
+    while (below < 256 && !(wanted[below] >= shares[i])) ++below;
+    table[i] = int16_t(std::max(below - 1, 0));
   }
   return table;
 }

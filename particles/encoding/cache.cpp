@@ -52,7 +52,6 @@ const ParticleEncoding& KeptParticleEncoding(GRImage_struct* image) {
   return std::get<ParticleEncoding>(*kept->particles);
 }
 
-// A write lock under which only objects were attached drops nothing.
 const FoundParticles& KeepParticles(GRImage_struct* image, FoundParticles particles) {
   const auto kept = NewComObject<ParticleEncodingExtraInfo>(std::move(particles));
   ThrowIfError(SetExtraInfo(image, kClassId, kept.get()));
@@ -64,6 +63,7 @@ const FoundParticles& TransferParticles(GRImage_struct* source, GRImage_struct* 
   if (source != destination) {
     InvalidateParticleEncoding(source);
   }
+  // The end of a lock under which pixels were written would drop the new particles too.
   ThrowIfError(SuspendDisposeOnImageWrite(destination, kClassId));
   return KeepParticles(destination, std::move(particles));
 }

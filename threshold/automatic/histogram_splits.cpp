@@ -77,9 +77,8 @@ int IterativeMeanSplitThreshold(Bins bins, int binCount) {
   return int(std::ceil(split));
 }
 
-// The score is the sum of both entropies. With n pixels in each bin and N in all, a class has
-// log N - sum(n log n) / N. Every bin counts one pixel more, and bin 0 always goes with the upper
-// class.
+// The score is the sum of both classes' entropies: log N - sum(n log n) / N for a class of N pixels
+// with n in each bin. Every bin counts one pixel more, and bin 0 always goes with the upper class.
 int MaxEntropyThreshold(Histogram histogram) {
   struct Class {
     double count = 0, terms = 0;  // N and sum(n log n)
@@ -131,7 +130,7 @@ int ThirdMomentFitThreshold(Histogram histogram, Bins bins) {
   const int first = bins.front().index, last = bins.back().index;
   const auto total = float(PixelCount(bins));
   int best = last;
-  float bestCost = 1e7f;
+  float bestCost = 1e7f;                    // results depend on it: a worse fit does not count
   float share = 0, m1 = 0, m2 = 0, m3 = 0;  // of the bins up to t: their pixels, and the moments
   for (int t = first; t < last; ++t) {
     const float p = float(histogram[t]) / total, level = float(t);
@@ -155,9 +154,9 @@ int ThirdMomentFitThreshold(Histogram histogram, Bins bins) {
   return best;
 }
 
-// The last bin of the lower class joins the upper one, unless this would move a whole level: where
-// few bins are occupied, it holds a large part of its class, or a wider gap follows than any within
-// that.
+// The upper class begins with the last bin of the lower one, or after it where this would move a
+// whole level: where few bins are occupied, it holds a large part of its class, or a wider gap
+// follows than any in the class.
 int MaxBetweenClassVarianceThreshold(Histogram histogram, Bins bins) {
   constexpr int kFewLevels = 16, kLargePart = 10;  // by judgement; the part is a tenth
   const int last = MaxBetweenClassVarianceBin(
@@ -196,7 +195,7 @@ class CumulativeHistogram {
   std::vector<Class> below_;
 };
 
-// An empty class takes the mean of a neighbour, the larger one if it has two.
+// An empty class takes the mean of a neighbour: of two, that with more pixels.
 std::vector<double> ClassMeans(const CumulativeHistogram& histogram,
                                std::span<const double> edges) {
   const size_t last = edges.size() - 2;

@@ -118,7 +118,7 @@ class SampleGrid {
       weights[k] = 1;
       values[k] = *anchor_;
     }
-    // The last corner counts only where a step reaches it.
+    // The last corner counts only where a step reaches its row or its column.
     if (isLastRow && rows.EndsBetweenSteps() && columns.EndsBetweenSteps())
       weights[last] = values[last] = 0;
   }

@@ -72,7 +72,7 @@ void DecodeJpeg(Input& input, Picture& picture) {
   const uint32_t type = grey ? OVRA_IMAGE_U8 : OVRA_IMAGE_RGB32;
   // A Huffman code spends a bit or more on every block of 8 x 8 samples, which span 32 x 32 pixels
   // at the most.
-  const uint64_t limit = jpeg.arith_code ? CompressedPixelLimit(input) : input.size() * 8 * 1024;
+  const uint64_t limit = jpeg.arith_code ? CompressedPixelLimit(input) : input.size() * 8 * 32 * 32;
   if (!picture.Begin(type, jpeg.image_width, jpeg.image_height,
                      PixelFormatOf(type, 8, jpeg.num_components), limit)) {
     return;
@@ -88,7 +88,7 @@ void DecodeJpeg(Input& input, Picture& picture) {
       jpeg_read_scanlines(&jpeg, &row, 1);
       if (grey) continue;
       for (auto& pixel : std::span(reinterpret_cast<uint32_t*>(row), rows.width / 4)) {
-        pixel &= 0xFFFFFF;
+        pixel &= 0xFFFFFF;  // the decoder may leave anything in the fourth byte
       }
     }
     jpeg_finish_decompress(&jpeg);

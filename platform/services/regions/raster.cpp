@@ -8,8 +8,8 @@
 
 namespace {
 
-// The steps [first, end) of a line that lie within `clip`. Both coordinates are monotonic along a
-// line, so these steps are contiguous.
+// The steps [first, end) of a line that lie within `clip`; first >= end if none does. Both
+// coordinates are monotonic along a line, so these steps are contiguous.
 std::pair<uint64_t, uint64_t> StepsWithin(const RasterLine& line, const RectBounds& clip) {
   if (Contains(clip, line.start) && Contains(clip, line.end)) return {0, line.size()};
   const bool rightward = line.start.x <= line.end.x, downward = line.start.y <= line.end.y;
