@@ -9,7 +9,8 @@
 
 namespace GeometricMatching {
 
-// It serves one call on one thread: the indexes are made when first read.
+// It serves one call. The first search for a kind makes an index; from then on several threads may
+// search for that kind, as long as none refines a line.
 class TargetFeatures {
  public:
   explicit TargetFeatures(TemplateSize size) : imageSize(size) {}

@@ -90,6 +90,7 @@ class Growth {
   // Their places in `candidates_`, rising.
   std::vector<size_t> CandidatesInRegion(const HypothesisSlot& slot) const {
     FeatureList region;
+    region.reserve(64);  // mostly enough
     state_.Between(*slot.root, feature_)
         .CollectCandidates(slot.leaf->hypothesis, target_, state_.options, region);
     std::vector<size_t> places;
@@ -113,8 +114,8 @@ class Growth {
     Extensions extensions;
     for (const size_t place : CandidatesInRegion(slot)) {
       if (std::ranges::count(skipped, place)) continue;
-      if (const auto extended = Extended(slot, candidates_[place]))
-        extensions.push_back({place, *extended});
+      if (auto extended = Extended(slot, candidates_[place]))
+        extensions.push_back({place, std::move(*extended)});
     }
     return extensions;
   }

@@ -7,8 +7,9 @@
 
 namespace GeometricMatching {
 
-// It serves one call on one thread: the edge image and the indexes are made when first read. Under
-// a calibration that SearchesCorrectedImage, all of it counts in the corrected image's pixels.
+// The edge image and the edge points are made when first read, which one thread does before others
+// use them. Under a calibration that SearchesCorrectedImage, all counts in the corrected image's
+// pixels.
 class TargetModelData : public TargetFeatures {
  public:
   // A U8 image, which must outlive this; `roi` may be null. Failures are thrown.

@@ -2,10 +2,10 @@
  *
  * A call on a large image spreads its work over the cores by itself. Some must go from one pixel to
  * the next and stay on one core: ovraDanielssonDistance, ovraWatershedTransform, and the tracing of
- * edges that lie within some 8 pixels of each other, as in a texture. Much of ovraExtractCurves,
- * the ovraDetect functions of ovra/shape_detection.h and the searches of ovra/feature_match.h is
- * such work. Run several of these at a time, each on a thread and an image of its own, and the
- * other cores serve them. */
+ * edges that lie within some 8 pixels of each other, as in a texture, or of all edges with
+ * OVRA_CURVES_BAND or a seed step below 4. Much of ovraExtractCurves, the ovraDetect functions of
+ * ovra/shape_detection.h and the searches of ovra/feature_match.h is such work. Run several of
+ * these at a time, each on a thread and an image of its own, and the other cores serve them. */
 #pragma once
 
 #include "ovra/types.h"

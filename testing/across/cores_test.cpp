@@ -24,6 +24,7 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
                                const TestImage& learnt) {
     FeatureSearch search;
     search.options.matchCount = 12;
+    search.advanced.searchFeatureCount = 25;  // as far as the lines
     std::vector<float> values;
     for (const auto& match : search(image, learnt)) {
       const GeometricMatchResult_struct& found = match.pixel;
