@@ -40,7 +40,7 @@ void EdgeSearchSettings::Apply(const EdgeOptions& options) {
   SetKernelSize(options.kernelSize);
   SetPolarity(options.polarity);
   minThreshold = options.minThreshold;
-  hysteresis = minThreshold > 6 ? minThreshold / 2 : 3;
+  hysteresis = std::max(3.f, minThreshold / 2);
   interpolation = options.interpolationType;
   lineCombination = options.columnProcessingMode;
 }
@@ -157,6 +157,8 @@ void EdgeSearch::FindEdges(const GRImage_struct* image, const SearchSegment& seg
   const auto margin = float(kernelSize / 2);
   const PointFloat direction = segment.direction;
   const PointFloat reach{std::abs(margin * direction.x), std::abs(margin * direction.y)};
+  // The direction counts with its sign: the kernel stays a pixel inside the image on the way to the
+  // right or down, and may reach a pixel beyond it on the way to the left or up.
   const ClipRectangle bounds{{direction.x + reach.x, direction.y + reach.y},
                              {float(image->width - 1) - direction.x - reach.x,
                               float(image->height - 1) - direction.y - reach.y}};
@@ -229,7 +231,7 @@ float EdgeSearch::MeasureLineScore(const GRImage_struct* image, const LineFloat&
     rising += std::max<int64_t>(sum, 0);
     falling -= std::min<int64_t>(sum, 0);
   }
-  // Towards the right of the line, as seen on the screen.
+  // From the left of the line to its right, as seen on the screen.
   const double risingMean = double(rising / columns) / kernelNormaliser();
   const double fallingMean = double(falling / columns) / kernelNormaliser();
 

@@ -1,3 +1,4 @@
+// start | data ... | check character C | check character K | stop
 #include "codes/linear/decoders/decoders.h"
 #include "codes/linear/decoders/patterns.h"
 
@@ -41,30 +42,36 @@ bool EndsInItsCheck(std::span<const int> values, size_t largestWeight) {
   size_t sum = 0;
   for (size_t i = 0; i + 1 < values.size(); ++i)
     sum += (i % largestWeight + 1) * values[values.size() - 2 - i];
-  return int(sum % 47) == values.back();
+  return int(sum % std::size(kCharacters)) == values.back();
 }
 
 }  // namespace
 
 Status DecodeCode93(UnitWidths& units, bool, Decoding& decoding) {
-  const int* const modules = units.elements.data();
-  const size_t stop = units.elements.size() / 6 - 1;
+  constexpr size_t kElements = 6;  // of a character; the stop has one more
+  const auto elementsOf = [&](size_t character) { return &units.elements[kElements * character]; };
+  const size_t stop = units.elements.size() / kElements - 1;
   if (stop < 4) return kBarcodeBadCode93;
-  decoding.mismatches = Distance({modules, 6}, kStart) + Distance({modules + 6 * stop, 7}, kStop);
+  decoding.mismatches = Distance({elementsOf(0), kElements}, kStart) +
+                        Distance({elementsOf(stop), kElements + 1}, kStop);
 
   std::vector<int> values(stop - 1);
   for (size_t i = 1; i < stop; ++i) {
     int distance = 0;
-    values[i - 1] = MatchCharacter({modules + 6 * i, 6}, kCharacters, distance);
+    values[i - 1] = MatchCharacter({elementsOf(i), kElements}, kCharacters, distance);
     if (values[i - 1] == kNoMatch) return kBarcodeBadCode93;
-    if (i + 1 < stop) decoding.mismatches += distance;  // the second check character is free
+    if (i + 1 < stop) decoding.mismatches += distance;  // those of K do not count
   }
   const std::span<const int> all = values;
   if (const Status status = ExpandShifts(all.first(stop - 3), decoding.text)) return status;
-  if (!EndsInItsCheck(all.first(stop - 2), 20) || !EndsInItsCheck(all, 15))
+  if (!EndsInItsCheck(all.first(stop - 2), /*largestWeight=*/20) ||
+      !EndsInItsCheck(all, /*largestWeight=*/15)) {
     return kBarcodeBadChecksum;
+  }
+  constexpr std::string_view kShiftsAsText = "+,-.";
   for (const int check : all.last(2))
-    decoding.checkText += check < kControl ? kAlphanumerics[check] : char('+' + check - kControl);
+    decoding.checkText +=
+        check < kControl ? kAlphanumerics[check] : kShiftsAsText[check - kControl];
   return kSuccess;
 }
 

@@ -13,6 +13,7 @@ class QuietZoneGauge {
       : image_(image),
         barcode_(barcode),
         edgeThreshold_(float(edgeThreshold)),
+        // Of two widths, the scan takes the wide one for two modules, but it may be three.
         moduleWidth_(barcode.symbology->HasTwoWidths() ? MeanWidthOf(barcode, kNarrow)
                                                        : barcode.moduleWidth),
         search_(MakeBarSearch(image, edgeThreshold)) {}
@@ -28,6 +29,7 @@ class QuietZoneGauge {
     if (search_.edges.empty()) return false;
 
     const PointFloat first = search_.edges.front().point, last = search_.edges.back().point;
+    // Marks that are fainter than the bars do not spoil a quiet zone.
     search_.minThreshold = float(std::trunc(0.7 * MeanStrength(search_.edges)));
     auto [left, right] = barcode_.symbology->quietZones;
     if (barcode_.backwards) std::swap(left, right);
@@ -40,14 +42,17 @@ class QuietZoneGauge {
         {Limited(point.x, 0.0, image_->width - 1.0), Limited(point.y, 0.0, image_->height - 1.0)});
   }
 
+  // Up to `kMost`, and less where the image ends.
   double FreeModules(PointFloat from, PointDouble outwards) {
-    const PointDouble reach = 20 * moduleWidth_ * outwards;
+    constexpr double kMost = 20;
+    const PointDouble reach = kMost * moduleWidth_ * outwards;
     PointFloat end =
         InImage(ToDouble(from) + PointDouble{std::trunc(reach.x), std::trunc(reach.y)});
     search_.FindEdges(image_, SearchSegment::Between(from, end));
     // The search begins on the label's own edge, which it may or may not find.
-    const size_t foreign = !search_.edges.empty() && search_.edges[0].rising;
-    if (foreign < search_.edges.size()) end = search_.edges[foreign].point;
+    const bool foundOwn = !search_.edges.empty() && search_.edges[0].rising;
+    const auto foreign = std::span(search_.edges).subspan(foundOwn);
+    if (!foreign.empty()) end = foreign[0].point;
     return SegmentLength(from, end) / moduleWidth_;
   }
 

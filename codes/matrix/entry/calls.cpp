@@ -36,7 +36,8 @@ CallerResult<Code2DReport_struct> Fill2DCodeReports(const Code2DReadResults& res
     FillNumbers(result, *report);
     const size_t length = result.data.size(), closingZero = !result.binaryData;
     report->data = CopyToCaller<char>({result.data.c_str(), length + closingZero}).release();
-    report++->dataLength = uint32_t(length);
+    report->dataLength = uint32_t(length);
+    ++report;
   }
   return reports;
 }

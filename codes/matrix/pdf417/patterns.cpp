@@ -5,8 +5,8 @@
 //
 // Ink that spreads makes each bar wider and each space narrower, but leaves the distance from one
 // bar's left edge to the next one's as it is. So where the widths do not fit, those of neighbours
-// taken together may: 9 2 2 2 2 2 2 4 for the start pattern. All of these are written as
-// hexadecimal numbers with a digit for each.
+// taken together may: 9 2 2 2 2 2 4 for the start pattern, of which the last is not compared. All
+// of these are written as hexadecimal numbers with a digit for each.
 #include "codes/matrix/pdf417/patterns.h"
 
 #include <algorithm>
@@ -47,7 +47,7 @@ Runs MeasureRuns(Edges edges, const RunRule& rule) {
   for (int i = 0; i < rule.count; ++i) {
     const auto fine = int(int64_t{edges[i + rule.elements] - edges[i]} * 256 / module);
     if (fine < rule.leastFine || fine > rule.mostFine) return {};
-    const int rounded = (fine + 127) >> 8;
+    const int rounded = (fine + 127) >> 8;  // halves go down
     const int size = std::clamp(rounded, rule.least, rule.most);
     const int error = size == rounded ? std::abs(size * 256 - fine) : rule.clampedError;
     runs.sizes = runs.sizes << 4 | size;
@@ -139,7 +139,7 @@ std::optional<Codeword> DecodeCodewordWidths(Edges edges) {
 
 std::optional<Codeword> DecodeCodewordPairs(Edges edges) {
   const auto [pairs, quality] = MeasureRuns(edges, kCodewordPairs);
-  return CharacterIndex::Find(pairs >> 4, quality);  // without the seventh
+  return CharacterIndex::Find(pairs >> 4, quality);  // the seventh is no part of the key
 }
 
 std::optional<RowEnds> FindStartStop(Edges edges) {

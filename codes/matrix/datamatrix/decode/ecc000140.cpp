@@ -1,3 +1,9 @@
+// The modules of a symbol, put in order and unscrambled, are a stream of bits:
+//
+//   ECC 000          header 7 | data
+//   ECC 050 to 140   header 19 | data in a convolutional code
+//
+//   data             format 5 | check sum 16 | number of characters 9 | characters
 #include "codes/matrix/datamatrix/decode/ecc000140.h"
 
 #include <algorithm>
@@ -93,10 +99,15 @@ std::optional<DataMatrixContent> ReadData(std::span<const uint8_t> bits, int lev
   if (stream.Overrun() || format >= std::size(kFormats)) return std::nullopt;
   const auto text = ReadCharacters(stream, kFormats[format], count);
   if (!text || ECC000140Crc(int(format), *text) != crc) return std::nullopt;
-  return DataMatrixContent{*text, IsBinaryData(*text), level, bitErrors, bitErrors};
+  return DataMatrixContent{.text = *text,
+                           .binaryData = IsBinaryData(*text),
+                           .ecc = level,
+                           .correctedBits = bitErrors,
+                           .correctedCodewords = bitErrors};
 }
 
-// The level whose header is nearest, in the bits in which it differs from the others.
+// The level with the nearest header. All begin with 0111; then ECC 000 has 111, and the others have
+// 000 and twelve bits of their own.
 int DetectLevel(uint32_t header) {
   constexpr uint32_t kUnprotectedBits = 0x70;
   int level = 0, least = std::popcount(~header & kUnprotectedBits);
@@ -119,7 +130,7 @@ uint16_t ECC000140Crc(int format, std::string_view text) {
       crc = uint16_t(crc << 1 ^ ((crc >> 15 ^ byte >> bit) & 1 ? kPolynomial : 0));
     }
   };
-  feed(uint8_t(format + 1));
+  feed(uint8_t(format + 1));  // two bytes before the text
   feed(0);
   std::ranges::for_each(text, feed);
   return crc;

@@ -37,9 +37,11 @@ class CodewordPlacer {
   using Shape = std::array<Cell, 8>;
 
   void PlaceBit(int row, int col) {
+    // What sticks out at the top or on the left goes on at the other side, a little shifted.
     if (row < 0) row += rows_, col += 4 - (rows_ + 4) % 8;
     if (col < 0) col += cols_, row += 4 - (cols_ + 4) % 8;
     taken_[row * cols_ + col] = true;
+    // A frame one module wide lies around each region.
     const int symbolRow = row + 1 + 2 * (row / size_.regionRows);
     const int symbolCol = col + 1 + 2 * (col / size_.regionCols);
     modules_.push_back(uint16_t(symbolRow * size_.cols + symbolCol));
@@ -85,6 +87,8 @@ std::vector<int> MirroredOrder(int count) {
   return order;
 }
 
+// Neighbours in the stream lie far apart. Each round places a bit in every row, the rows in
+// mirrored order; each has its bit two columns to the right of that in the row below.
 Modules PlaceStream(int side) {
   const int n = side - 2;
   const auto module = [&](int row, int col) { return uint16_t((row + 1) * side + col + 1); };
@@ -94,6 +98,7 @@ Modules PlaceStream(int side) {
     const int start = int(std::ranges::find(order, round) - order.begin());
     for (const int y : order) modules.push_back(module(n - 1 - y, (start + 2 * y) % n));
   }
+  // The first four bits change places with those in the corners.
   const uint16_t corners[] = {module(n - 1, 0), module(0, n - 1), module(0, 0),
                               module(n - 1, n - 1)};
   for (int bit = 0; bit < 4; ++bit)
@@ -122,6 +127,7 @@ std::span<const uint16_t> CodewordModules(const DataMatrixSymbolGeometry& size) 
 }
 
 std::span<const uint16_t> ECC000140StreamModules(int side) {
-  static LazyModules tables[49 / 2 + 1];
+  constexpr int kLargestSide = 49;
+  static LazyModules tables[kLargestSide / 2 + 1];  // all sides are odd
   return tables[side / 2].Get([&] { return PlaceStream(side); });
 }

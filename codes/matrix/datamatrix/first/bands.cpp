@@ -36,10 +36,10 @@ using Peaks = std::vector<StepPeak>;  // the strongest first
 Votes StepFilter(const Votes& votes, int window) {
   std::array<int32_t, kBins + 1> before{};
   std::partial_sum(votes.begin(), votes.end(), before.begin() + 1);
+  const auto sumFrom = [&](int first) { return before[first + window] - before[first]; };
   Votes steps{};
-  for (int bin = window; bin < kBins - window; ++bin) {
-    steps[bin] = before[bin + 1 + window] - before[bin + 1] - (before[bin] - before[bin - window]);
-  }
+  for (int bin = window; bin < kBins - window; ++bin)
+    steps[bin] = sumFrom(bin + 1) - sumFrom(bin - window);
   return steps;
 }
 
@@ -58,7 +58,8 @@ bool IsPeak(const std::vector<Votes>& steps, int bin, int angle) {
   return true;
 }
 
-// Peaks of one angle arrive by ascending bin; of two close ones the stronger stays.
+// Peaks of one angle arrive by ascending bin. Of two close ones the stronger stays, and both do if
+// the strength of another peak lies between theirs.
 void InsertPeak(Peaks& peaks, const StepPeak& peak, size_t limit) {
   constexpr int kLeastDistance = 16;
   auto at = peaks.begin();

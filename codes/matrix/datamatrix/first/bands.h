@@ -21,4 +21,5 @@ struct SymbolBands {
 };
 
 // The strongest pair with quiet zones whose lengths fit the symbol shape nearest to `aspect`.
+// `wide` is for modules that are dots: a band's start is then judged by twice as many bins.
 std::optional<SymbolBands> FindSymbolBands(GreyView crop, double aspect, bool wide);

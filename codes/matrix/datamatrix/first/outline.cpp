@@ -17,7 +17,13 @@ struct ProfileExtent {
   ProfileEdge start, end;
 };
 
-// The steepest fall of brightness, going `inward` from the brightest sample of one half.
+// Where the brightness first falls at nine tenths of its steepest, going `inward` from the
+// brightest sample of one half:
+//
+//         _________
+//        |  quiet  \    __    __
+//     ___|  zone    \__/  \__/  \_   symbol
+//   outside       edge                 -> inward
 ProfileEdge FindProfileEdge(const Profile& profile, int brightest, int inward) {
   constexpr int kReach = 30;
   const int count = int(profile.size());
@@ -32,17 +38,18 @@ ProfileEdge FindProfileEdge(const Profile& profile, int brightest, int inward) {
   while (edge != steepest + inward && slope(edge) > 0.9 * slope(steepest)) edge += inward;
 
   const double mean = std::accumulate(profile.begin(), profile.end(), 0.) / count;
-  int outside = edge;
-  for (const bool bright : {false, true}) {
-    while (outside >= 0 && outside < count && (profile[outside] > mean) == bright)
-      outside -= inward;
-  }
+  const auto pass = [&](int at, bool bright) {
+    while (at >= 0 && at < count && (profile[at] > mean) == bright) at -= inward;
+    return at;
+  };
+  const int quietZone = pass(edge, /*bright=*/false), outside = pass(quietZone, /*bright=*/true);
   return {edge, (edge - outside) * inward - 1};
 }
 
 std::optional<ProfileExtent> FindProfileExtent(const Profile& profile) {
   const int count = int(profile.size()), firstHalf = count / 2 + 1;
   if (count <= firstHalf) return std::nullopt;
+  // Of equally bright samples the innermost counts.
   const auto first = std::max_element(profile.rend() - firstHalf, profile.rend()).base() - 1;
   const auto second = std::max_element(profile.begin() + firstHalf, profile.end());
   if (*first == 0 || *second == 0) return std::nullopt;
@@ -100,6 +107,7 @@ SymbolOutline OutlineFromBands(GreyView crop, const SymbolBands& bands) {
   const auto crossing = [&](int binA, int binB) {
     return lines.Intersect(binA, a.angle, binB, b.angle);
   };
+  // The grid's columns follow each other along the distances of b, its rows along those of a.
   const int margin = RoundHalfAway(lines.binsPerPixel() * kMarginPixels);
   const Point_struct origin = crossing(a.Low(margin), b.Low(margin));
   const Point_struct endU = crossing(a.Low(margin), b.High(margin));
