@@ -4,7 +4,15 @@
 //
 // A row can take a step once the rows beside it have taken the one before. So each core takes a
 // band of rows through many steps, and with each step it leaves out one more row at either seam to
-// the next band. The rows around the seams catch up afterwards.
+// the next band. The rows around the seams catch up afterwards. With rows from left to right:
+//
+//            upper band | lower band
+//   step 0   b b b b a s|s a b b b b     b  taken by the bands
+//   step 1   b b b a s s|s s a b b b     s  left out; taken by the seam once the bands are done
+//   step 2   b b a s s s|s s s a b b     a  taken by the bands, but the seam tells the row beside
+//                                           it, which is behind, what has changed
+//
+// Where little is due, one thread takes all rows through each step instead.
 #pragma once
 
 #include <algorithm>
@@ -30,6 +38,13 @@ class PlaceList {
   void Add(Place place) {
     MakeRoom(1);
     places_[size_++] = place;
+  }
+
+  // Leaves the other list empty.
+  void TakeAll(PlaceList& other) {
+    if (empty()) std::swap(*this, other);
+    for (const Place place : other) Add(place);
+    other.Clear();
   }
 
   // To add some of many places without branches that the processor would guess wrong, write each to
@@ -106,20 +121,25 @@ class RowBands {
   template <class Rule>
   void Run(const Rule& rule, int steps = INT_MAX) {
     for (Part& seam : seams_) Clear(seam);
-    ForEach(bands_, /*spreads=*/true, [&](size_t i) {
+    Clear(whole_);
+    ForEach(bands_, [&](size_t i) {
       Clear(bands_[i]);
       rule.Start(FirstRow(i), FirstRow(i + 1), bands_[i]);
     });
     // After more steps, what two seams work on would meet.
     const int together = seams_.empty() ? steps : rows_ / int(bands_.size()) / 2 - 1;
-    constexpr size_t kCostOfPlace = 256 / kStepsAhead;  // in each step
+    constexpr size_t kCostOfPlace = 128 / kStepsAhead;  // in each step
     for (int step = 0, end; step < steps; step = end) {
       const size_t due = CountDue();
       if (due == 0) break;
       end = step + std::min(together, steps - step);
-      const bool spreads = IsWorthSpreading(end - step, due * kCostOfPlace);
-      ForEach(bands_, spreads, [&](size_t i) { AdvanceBand(rule, i, step, end); });
-      ForEach(seams_, spreads, [&](size_t i) { AdvanceSeam(rule, i, step, end); });
+      if (seams_.empty() || !IsWorthSpreading(end - step, due * kCostOfPlace)) {
+        AdvanceWhole(rule, step, end);
+        continue;
+      }
+      ForEach(bands_, [&](size_t i) { AdvanceBand(rule, i, step, end); });
+      Clear(whole_);
+      ForEach(seams_, [&](size_t i) { AdvanceSeam(rule, i, step, end); });
     }
   }
 
@@ -182,15 +202,16 @@ class RowBands {
     };
     std::ranges::for_each(bands_, add);
     std::ranges::for_each(seams_, add);
+    add(whole_);
     return count;
   }
 
   template <class Items, class Body>
-  static void ForEach(const Items& items, bool spreads, const Body& body) {
+  static void ForEach(const Items& items, const Body& body) {
+    if (items.size() == 1) return body(0);
     const auto part = [&](size_t begin, size_t end) {
       for (size_t i = begin; i < end; ++i) body(i);
     };
-    if (!spreads || items.size() <= 1) return part(0, items.size());
     ThrowIfError(ParallelFor(items.size(), WorkClass::kGeneral, part, items.size()));
   }
 
@@ -199,9 +220,32 @@ class RowBands {
     std::swap(part.places, part.DueIn(step));
   }
 
+  // But for the places in `ahead`, which have taken it.
+  template <class Rule>
+  static void TakeStep(const Rule& rule, int step, Part& part, std::span<const Place> ahead) {
+    rule.Decide(step, part, ahead);
+    for (size_t i = 0; i < part.places.size(); ++i) {
+      if (rule.Change(part, i)) rule.template Spread<-1, 1>(step, part.places[i], part);
+    }
+  }
+
+  template <class Rule>
+  void AdvanceWhole(const Rule& rule, int firstStep, int endStep) {
+    const auto takeFrom = [&](Part& part) {
+      for (int i = 0; i < kStepsAhead; ++i) whole_.due[i].TakeAll(part.due[i]);
+    };
+    std::ranges::for_each(bands_, takeFrom);
+    std::ranges::for_each(seams_, takeFrom);
+    for (int step = firstStep; step < endStep && !whole_.IsIdle(); ++step) {
+      EnterStep(step, whole_);
+      TakeStep(rule, step, whole_, /*ahead=*/{});
+    }
+  }
+
   template <class Rule>
   void AdvanceBand(const Rule& rule, size_t index, int firstStep, int endStep) {
     Band& band = bands_[index];
+    TakeFrom(whole_, index);
     if (index > 0) TakeFrom(seams_[index - 1], index);
     if (index < seams_.size()) TakeFrom(seams_[index], index);
     for (Rest* const rest : {&band.above, &band.below}) rest->leftOut.Clear(), rest->ahead.Clear();
@@ -210,13 +254,11 @@ class RowBands {
       const int leftOut = step - firstStep + 1;
       const Rows rows = RowsOf(index, leftOut), inner = RowsOf(index, leftOut + 1);
       EnterStep(step, band);
-      if (!seams_.empty()) {
-        band.places.KeepIf([&](Place place) {
-          const bool stays = rows.Contain(place);
-          if (!stays) (place < rows.first ? band.above : band.below).leftOut.Add(step, place);
-          return stays;
-        });
-      }
+      band.places.KeepIf([&](Place place) {
+        const bool stays = rows.Contain(place);
+        if (!stays) (place < rows.first ? band.above : band.below).leftOut.Add(step, place);
+        return stays;
+      });
       rule.Decide(step, band, /*ahead=*/{});
       for (size_t i = 0; i < band.places.size(); ++i) {
         const Place place = band.places[i];
@@ -234,11 +276,11 @@ class RowBands {
     }
   }
 
-  // Places of the band's rows that are due after the steps that the seam has taken.
-  void TakeFrom(const Part& seam, size_t index) {
+  // Takes what a seam, or the whole, has left due in the band's rows.
+  void TakeFrom(const Part& part, size_t index) {
     const Rows rows = RowsOf(index, 0);
     for (int i = 0; i < kStepsAhead; ++i) {
-      for (const Place place : seam.due[i]) {
+      for (const Place place : part.due[i]) {
         if (rows.Contain(place)) bands_[index].due[i].Add(place);
       }
     }
@@ -258,10 +300,7 @@ class RowBands {
         rest->leftOut.MoveTo(seam.places, step);
         rest->ahead.MoveTo(seam.ahead, step);
       }
-      rule.Decide(step, seam, seam.ahead);
-      for (size_t i = 0; i < seam.places.size(); ++i) {
-        if (rule.Change(seam, i)) rule.template Spread<-1, 1>(step, seam.places[i], seam);
-      }
+      TakeStep(rule, step, seam, seam.ahead);
       for (const Place place : seam.ahead) {
         if (place < middle) {
           rule.template Spread<1, 1>(step, place, seam);
@@ -276,4 +315,5 @@ class RowBands {
   Place line_, firstPlace_;
   std::vector<Band> bands_{1};
   std::vector<Seam> seams_;  // between each band and the next
+  Part whole_;               // all rows, while one thread takes the steps
 };

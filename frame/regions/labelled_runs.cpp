@@ -113,10 +113,10 @@ LabelledRuns::LabelledRuns(const GRImage_struct* image, bool eightConnected)
   runs_ = NewLargeArray<LabelledRun>(total);
 
   // Bands of rows join their own runs. If there are many, they also number their own particles.
-  constexpr size_t kCostOfRun = 128;
+  constexpr size_t kCostOfRun = 128, kCostOfNumbering = 32;
   const int reach = eightConnected;
-  const bool numbersBands = IsWorthSpreading(rows, total * sizeof(LabelledRun) / rows);
-  std::vector<uint32_t> found(rows);  // by the first row of each band
+  const bool numbersBands = IsWorthSpreading(rows, total * kCostOfNumbering / rows);
+  std::vector<uint32_t> found(rows);  // by the first row of each band; 1 if it numbers none
   ParallelRows(rows, total * kCostOfRun / rows, [&](int begin, int end) {
     for (int y = begin; y < end; ++y) {
       ListRuns(edges.line(y), runs_.get(), rowStart_[y]);

@@ -69,6 +69,9 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
   };
   const TestImage speckles = Speckled(1300, 900, 0.2), labels(OVRA_IMAGE_I16);
   ASSERT_TRUE(ovraLabel(labels, objects, 1, nullptr));
+  // Gives one core little to do at first, and all of them much later on.
+  const TestImage seeds = WithBorder(GeneratedImage<PixelU8>(
+      1300, 900, [](int x, int y) { return y == 450 && x / 3 == 200 ? x % 3 + 1 : 0; }));
   const auto drawParticles = [&](GRImage_struct* to) {
     const auto found = Owned(ovraHighLevelParticleAnalysis(speckles, 0));
     return ovraArrayToImage(to, found->inPixels, sizeof(*found->inPixels), found->particleCount);
@@ -82,6 +85,7 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
       {"fences", [&](auto* to) { return ovraSkeleton(to, objects, OVRA_SKELETON_OF_BACKGROUND); }},
       {"separation", [&](auto* to) { return ovraSeparation(to, objects, 2, nullptr); }},
       {"segmentation", [&](auto* to) { return ovraSegmentation(to, objects); }},
+      {"growth from three pixels", [&](auto* to) { return ovraSegmentation(to, seeds); }},
       {"particles", drawParticles},
       {"filled labels", fillLabels},
       {"hulls", [&](auto* to) { return ovraConvexHull(to, objects, 1); }},
