@@ -157,7 +157,7 @@ class ColourMatcher {
     ColorCandidates kept;
     for (ColorCandidate& candidate : FindColorCandidates(search, /*toThePixel=*/!byShape_)) {
       const auto [x, y] = candidate.corner;
-      candidate.centre = {float(x + width_ / 2), float(y + height_ / 2)};
+      candidate.centre = {float(x + block.width / 2), float(y + block.height / 2)};
       if (ignoresColours)  // the windows were sought with a part of these
         candidate.colourScore = ColourScore(CountsAt(candidate.corner, block), block);
       if (!needsShape_ || ConfirmByShape(candidate, block)) kept.push_back(candidate);

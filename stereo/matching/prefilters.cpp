@@ -15,7 +15,7 @@ KERNEL void GradientRow(const uint8_t* above, const uint8_t* row, const uint8_t*
   }
 }
 
-// Rows are mirrored at the edges. The last row of an odd height has no contrast, as prescribed.
+// Rows are mirrored at the edges. They count in pairs, so an odd last one has no contrast.
 void ApplyXSobelPrefilter(Plane<const uint8_t> in, int cap, Plane<uint8_t> out, int begin,
                           int end) {
   const int evenHeight = in.height / 2 * 2;

@@ -1,4 +1,4 @@
-// Local contrast in place of brightness: values from 0 to twice the cap, which means none.
+// Local contrast in place of brightness: values from 0 to twice the cap; the cap means none.
 #pragma once
 
 #include "ovra/stereo.h"

@@ -102,7 +102,8 @@ void LevelScorer::Score(const LevelPatterns& patterns, const RectBounds& positio
 //        |
 //
 // `read` is what both have in common, and `known` the same, counted from the corner of `needed`.
-// Only there does the field have values; the rest of it is 0.
+// Only there does the field have values. The rest of `needed` is 0, and what lies to its right only
+// serves the padding of the scores, which nobody reads.
 ScoreField LevelScorer::LoadField(const LevelBox& box) {
   const int left = positions_.left + box.left, top = positions_.top + box.top;
   const int width = PaddedColumns(positions_.right - positions_.left) + box.right - box.left;

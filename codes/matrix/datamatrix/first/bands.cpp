@@ -1,4 +1,4 @@
-// The votes of one angle are the edges along the lines of that direction, by the lines' distance.
+// The votes of one angle are the edges that lines of that direction cross, by the lines' distance.
 // A symbol raises them from its first line to its last:
 //
 //                   top ________________ tail
@@ -176,7 +176,7 @@ std::optional<SymbolBands> SelectBands(const std::vector<Votes>& votes, int wind
 }  // namespace
 
 std::optional<SymbolBands> FindSymbolBands(GreyView crop, double aspect, bool wide) {
-  // The longer side over the shorter: squares, 12 x 26, 8 x 18 and 16 x 36, 12 x 36, 8 x 32.
+  // Longer side over shorter: squares, 12 x 26, 8 x 18 and 16 x 36, 12 x 36 and 16 x 48, 8 x 32.
   constexpr double kAspects[] = {1, 2.17, 2.25, 3, 4};
   constexpr double kFarthestAspect = 0.35;
   // The texture reaches beyond the symbol, which makes the blob of the slimmest look like 3.5.
