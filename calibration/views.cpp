@@ -68,6 +68,7 @@ void GetCalibrationThumbnailImpl(const CalibrationData& data, GRImage_struct* de
                                  uint32_t type, uint32_t index) {
   ThrowUnless(!data.compacted, kCalibrationNoLearningData);
   const ImageSampleRecord* view = ViewOfThumbnail(data, type, index);
+  // Where there is no picture the destination becomes empty, but a lens view leaves it as it is.
   if (!view || (!view->thumbnail && !data.mapping.HasLens()))
     ThrowIfError(ResizeImage(destination, 0, 0));
   ThrowUnless(view, kCalibrationNoThumbnail);

@@ -158,20 +158,23 @@ class Progress {
   bool EndsWith(const Vector& step, const Vector& trial) {
     constexpr double kNoise = 0x1p-48;
     constexpr int kMostBadSteps = 12;
-    bound_ = 2 * (relative_ + kNoise) > bound_ ? relative_ + kNoise : bound_ / 2;
+    bound_ = std::max(relative_ + kNoise, bound_ / 2);
     const double previous = std::exchange(relative_, 0);
     for (size_t i = 0; i < step.size(); ++i)
       relative_ = std::max(relative_, std::abs(step[i]) / std::max(1.0, std::abs(trial[i])));
     badSteps_ = relative_ <= bound_ ? std::max(0, badSteps_ - 1) : badSteps_ + 1;
     const double length = std::sqrt(DotProduct(step, step));
     const double contraction = relative_ <= 0.999 * previous ? relative_ / previous : 0.999;
+    // Last: shrinking at this rate, the steps to come add up to less than the tolerance.
     return badSteps_ > kMostBadSteps || length == 0 ||
            (length / (std::sqrt(LargestMagnitude(trial)) + 1) < tolerance_ &&
             relative_ < (1 - contraction) * tolerance_);
   }
 
  private:
-  double tolerance_, relative_, bound_;
+  double tolerance_;
+  double relative_;  // the last step's largest change, as a share of the parameter or of 1
+  double bound_;     // a step with a larger change is a bad one
   int badSteps_ = 0;
 };
 

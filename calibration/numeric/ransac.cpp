@@ -53,6 +53,7 @@ Rows Inliers(const std::vector<double>& residuals, double threshold) {
   return rows;
 }
 
+// With a threshold all rows count, each outlier as if it lay on the threshold.
 double MeanSquare(const std::vector<double>& residuals, const Rows& inliers, double threshold) {
   double sum = 0;
   if (threshold > 0) {

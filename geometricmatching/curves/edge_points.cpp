@@ -7,7 +7,8 @@
 namespace GeometricMatching {
 namespace {
 
-// Rounded to a grey level. Neighbours without weight are not read.
+// Rounded to a grey level. Neighbours without weight are not read. Around a plane that is part of a
+// larger one, positions may be negative.
 int SampleBilinear(GreyPlane pixels, PointDouble at) {
   const auto floor = [](double value) { return int(value) - (value < int(value)); };
   const int x = floor(at.x), y = floor(at.y);
@@ -18,8 +19,8 @@ int SampleBilinear(GreyPlane pixels, PointDouble at) {
              p[down + right] * fx * fy + 0.5);
 }
 
-// How fast the values fall across `centre`.
-int Fall(const auto* centre, ptrdiff_t step) {
+// Ten times the fall of the line that best fits the five values around `centre`.
+double Fall(const auto* centre, ptrdiff_t step) {
   return 2 * (centre[-2 * step] - centre[2 * step]) + centre[-step] - centre[step];
 }
 
@@ -46,7 +47,7 @@ PointDouble LocateEdgeAlongGradient(GreyPlane pixels, Point_struct at, bool chec
   const bool inner = at.x > 1 && at.x < pixels.width - 2 && at.y > 1 && at.y < pixels.height - 2;
   if (checkBorder && !inner) return centre;
   const uint8_t* pixel = &pixels(at.x, at.y);
-  const PointDouble fall = PixelCentre({Fall(pixel, 1), Fall(pixel, pixels.step)});
+  const PointDouble fall = {Fall(pixel, 1), Fall(pixel, pixels.step)};
   if (fall.x == 0 && fall.y == 0) return centre;
 
   const PointDouble downhill = fall / PointLength(fall);
@@ -57,9 +58,9 @@ PointDouble LocateEdgeAlongGradient(GreyPlane pixels, Point_struct at, bool chec
     profile[k + 3] = own ? *pixel : SampleBilinear(pixels, p);
   }
   // The vertex of the parabola through three slopes.
-  const int before = Fall(profile + 2, 1), here = Fall(profile + 3, 1),
-            after = Fall(profile + 4, 1);
-  const double shift = (before - after) / (2.0 * (before - 2 * here + after));
+  const double before = Fall(profile + 2, 1), here = Fall(profile + 3, 1),
+               after = Fall(profile + 4, 1);
+  const double shift = (before - after) / (2 * (before - 2 * here + after));
   return std::abs(shift) <= 1 ? centre + shift * downhill : centre;
 }
 

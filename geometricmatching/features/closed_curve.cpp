@@ -71,6 +71,7 @@ void ClosedCurveFeature::GenerateMatches(const TargetFeatures& target, const Mat
     candidate.scale = other.size / size;
     if (!ScaleAdmitted(options, candidate.scale)) continue;
     const std::vector<Peak> peaks = AgreeingTurns(curve, other.curve, options);
+    // A symmetric curve fits in several turns: a candidate for each.
     for (int32_t turn = 0; turn < symmetryOrder && !peaks.empty(); ++turn) {
       const double expected = turn * kTwoPi / symmetryOrder + peaks[0].angle;
       const auto peak = std::ranges::find_if(peaks, [&](const Peak& p) {
@@ -93,7 +94,7 @@ int32_t SymmetryOrder(const ModelCurve& curve, const SymmetrySearch& search) {
     const double step = double(search.sampleCount) / order;
     for (int32_t i = 1; i < order && std::ceil(i * step) < search.sampleCount; ++i)
       if (!repeatsAt(std::floor(i * step)) && !repeatsAt(std::ceil(i * step))) return false;
-    return std::ceil(step) < search.sampleCount;
+    return std::ceil(step) < search.sampleCount;  // or nothing was compared
   };
   for (int32_t order = search.maxOrder; order >= std::max(search.minOrder, 2); --order)
     if (fits(order)) return order;

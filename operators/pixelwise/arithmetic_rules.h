@@ -81,16 +81,16 @@ KERNEL_INLINE T Remainder(T a, T b) {
 template <class T>
 constexpr float kLargestFactor = kHighest<T> + 1.f;
 
-// Saturate<T> for a pixel times at most kLargestFactor, which for bytes is not negative. Where such
-// a product fits an integer, it is limited faster there.
+// Saturate<T> for a pixel times a factor of at most kLargestFactor; a byte's factor must not be
+// negative. Only the product of a uint16_t may exceed int32_t; the others are limited faster there.
 template <class T>
 KERNEL_INLINE T Scaled(float product) {
   if constexpr (sizeof(T) == 1) return std::min<uint16_t>(int32_t(product), 255);
   return std::is_signed_v<T> ? Saturate<T>(int32_t(product)) : Saturate<T>(product);
 }
 
-// a x factor / b in the precision of Real. Over a `b` of 0 only the sign of the factor counts, and
-// the types disagree on it: `signAtZero` takes its place.
+// a x factor / b in the precision of Real. Over a `b` of 0 only the factor's sign counts, and some
+// image types ignore that: `signAtZero` is the sign to use.
 template <class T, class Real>
 KERNEL_INLINE T MulDiv(T a, T b, Real factor, Real signAtZero) {
   return Saturate<T>(a * (b == 0 ? signAtZero : factor) / (b + Real(0)));

@@ -38,8 +38,9 @@ KERNEL_INLINE Bytes Interleave(Bytes a, Bytes b, std::index_sequence<kByte...>) 
       a, b, (kByte / kPixel % 2 * 16 + kFrom + kByte / kPixel / 2 * kPixel + kByte % kPixel)...);
 }
 
-// A square with one vector in each row. Interleaving its halves turns the bits of every index by
-// one place; after half a round, row and column have changed places.
+// A square with one vector in each row. A pixel's index is the bits of its row, then those of its
+// column. Interleaving the halves of the square rotates them by one place, so after kRounds row and
+// column have changed places.
 template <class T>
 KERNEL_INLINE void TransposeSquare(Plane<const T> in, Plane<T> out, int left, int top) {
   constexpr int kSide = sizeof(Bytes) / sizeof(T), kRounds = std::countr_zero(unsigned{kSide});
