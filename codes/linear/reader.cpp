@@ -28,7 +28,8 @@ Barcodes ReadGivenRegion(const GRImage_struct* image, const ROI_struct* roi,
   return {*barcode};
 }
 
-// Of readings in one place the most confident stays, and of equals the first.
+// Of readings in one place the most confident stays, and of equals the first. The very first may
+// lie outside the region; half of any other must lie within.
 void Admit(DecodedBarcode barcode, const ROI_struct* roi, Barcodes& accepted) {
   const bool tested = !accepted.empty() && GetROIContourCount(roi) > 0;
   if (tested && ShareWithin(barcode.box, BoxOfRegion(roi)) < 0.5) return;
@@ -67,6 +68,7 @@ Barcodes SearchAndRead(const GRImage_struct* image, const ROI_struct* roi,
   }
   const bool onlyPharmacode =
       request.symbologies.size() == 1 && request.Wants(OVRA_BARCODE_PHARMACODE);
+  // Upright bars measure about 0 or almost 180 degrees.
   if (smallArea && onlyPharmacode && std::abs(regions[0].box.angle - 178) <= 2)
     regions[0].box.angle = 0;
 
@@ -79,6 +81,7 @@ Barcodes SearchAndRead(const GRImage_struct* image, const ROI_struct* roi,
     std::optional<DecodedBarcode> barcode = search.ReadLocated(region, bandsOfRegion);
     if (!barcode) continue;
     const double breadth = ShortSide(region.box);
+    // A value below 0 searches as 0 does, but gives a label at least the height of its place.
     RefineBarcodeBounds(image, *barcode, breadth,
                         request.options.useRoiAsRegion == 0 ? kLeastBoxHeight : breadth);
     Admit(std::move(*barcode), roi, accepted);

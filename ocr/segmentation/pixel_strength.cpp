@@ -195,6 +195,7 @@ std::vector<Segment> SegmentByPixelStrength(Ink& ink, const SpacingSettings& spa
     const bool tooSmall = box.width() < spacing.minWidth || box.height() < spacing.minHeight;
     const bool tooLarge = box.width() > spacing.maxWidth || box.height() > spacing.maxHeight;
     if (tooSmall || (tooLarge && spacing.boundingRectangle)) {
+      // A part of what is too small is too small as well.
       const int hopeless = tooSmall && finder.HoldsAllItsStarts(box) ? box.right : -1;
       do {
         position = finder.FirstInkedFrom(position + advance);

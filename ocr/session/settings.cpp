@@ -119,6 +119,7 @@ void ValidCharacters::Set(size_t position, uint32_t kind, std::string_view custo
   if (position >= positions_.size()) positions_.resize(position + 1);
   const std::string_view characters =
       kind == OVRA_OCR_CUSTOM ? custom.substr(0, custom.find('\0')) : kClassCharacters[kind];
+  // A list that is too long leaves the former one.
   if (characters.size() <= kLongestText) positions_[position].characters = characters;
   positions_[position].kind = kind;
 }

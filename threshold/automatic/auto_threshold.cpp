@@ -37,7 +37,7 @@ int RefinedSplit(Histogram fine, int split, uint32_t method) {
 
 // Whether a value lies below the split and holds a large part of the pixels there.
 bool IsWholeLevelBelow(const HistogramReport& fine, int value, int split) {
-  constexpr int kLargePart = 10;
+  constexpr int kLargePart = 10;  // a tenth
   const Histogram bins = fine.histogram;
   const int64_t valueCount = int64_t(fine.max - fine.min) + 1, place = value - int(fine.min);
   const auto bin = ((2 * place + 1) * std::ssize(bins) - 1) / (2 * valueCount);  // of its middle
@@ -75,6 +75,7 @@ PixelValueRange RangeOfDepth(const GRImage_struct* image) {
 }  // namespace
 
 int ThresholdLevelCount(const GRImage_struct* image) {
+  // Counted as 15 bits and a sign, unlike in RangeOfDepth.
   if (image->type == OVRA_IMAGE_I16 && BitDepthOf(image) == 15) return 1 << 16;
   const auto [lowest, highest] = RangeOfDepth(image);
   return int(highest - lowest) + 1;

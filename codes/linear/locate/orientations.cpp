@@ -102,7 +102,7 @@ KERNEL_INLINE uint8_t LabelOf(const uint16_t* counts, bool wideBars) {
   if (oriented < (wideBars ? kLeastRun : kLeastPeak)) return 0;
   const bool dense = 10 * oriented >= 3 * kWindowArea;
 
-  // The sum of three bins above, and the bin below, so that the first of the best is the largest.
+  // The sum of three bins, and below it in 6 bits 63 - bin: the largest is the first of the best.
   const Histogram& allowed = dense ? kDenseCentres : kSparseCentres;
   uint16_t best = 0;
   LANES_ROLLED

@@ -56,6 +56,7 @@ void BandDecoder::ScanByEdges() {
     DecodeScan();
   };
   decode(/*skipFirst=*/edges_[0].rising);
+  // Its bars may be light, on a dark label on light paper.
   if (!IsSure() && !edges_[0].rising && request_.Wants(OVRA_BARCODE_DATABAR_LIMITED))
     decode(/*skipFirst=*/true);
 }
