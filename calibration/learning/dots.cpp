@@ -1,4 +1,4 @@
-// The numbers without a reason beside them are prescribed.
+// The numbers without a reason beside them must stay: results depend on them.
 #include "calibration/learning/dots.h"
 
 #include <set>

@@ -149,7 +149,7 @@ double LargestMagnitude(const Vector& values) {
 }
 
 // Watches the steps: the search ends when they have become small, or keep failing to shrink. The
-// numbers are prescribed.
+// numbers must stay: stored calibrations depend on them.
 class Progress {
  public:
   Progress(const Vector& start, double tolerance)

@@ -51,7 +51,7 @@ double Score(double distance, double largest) {
   return share <= 1 ? (1 - share) * kFullScore : 0;
 }
 
-// As prescribed.
+// Scores that callers compare with their limits depend on these numbers.
 double ColourNormaliser(DistanceMetric metric) {
   switch (metric) {
     case kL0:

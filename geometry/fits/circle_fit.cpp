@@ -36,7 +36,7 @@ struct CircleSearch {
   bool IsInlier(const CircleModel& circle, PointDouble p) const {
     return circle.Distance(p) < pixelRadius;
   }
-  // Falls from all points to half of them by trial 250, as prescribed.
+  // Falls from all points to half of them by trial 250; results depend on it.
   static double EnoughAt(int32_t trial) { return std::max((500 - trial) / 500.0, 0.5); }
 };
 

@@ -39,7 +39,7 @@ std::array<PointDouble, N> DrawSample(std::span<const PointDouble> points,
 //   EnoughAt(trial)         the share of inliers that ends the search before this trial
 //
 // A shape first meets a window of the points, and the others only if it does well there. Shapes
-// that do not are kept just in case no other turns up. The two shares are prescribed.
+// that do not are kept just in case no other turns up. Results depend on the two shares.
 template <class Search>
 std::optional<typename Search::Shape> FindConsensus(PointSet& set, int32_t trials,
                                                     const Search& search) {

@@ -31,7 +31,7 @@ struct EllipseSearch {
   bool IsInlier(const EllipseModel& ellipse, PointDouble p) const {
     return ellipse.SquaredDistance(p) <= radius * radius;
   }
-  // Falls from all points to half of them by trial 1501, as prescribed.
+  // Falls from all points to half of them by trial 1501; results depend on it.
   static double EnoughAt(int32_t trial) {
     return std::max(0.5, 1 - 0.5 * std::sqrt(std::sqrt(std::max(trial - 5, 0) / 1496.25)));
   }

@@ -77,7 +77,7 @@ struct Consensus {
 };
 
 // The first random line that has 51 % of the points, or else the best one. A line meets all points
-// only if it does well in a window of them. The percentages are prescribed.
+// only if it does well in a window of them. Results depend on the percentages.
 KERNEL Consensus FindConsensus(const Columns& points, WichmannHillState random, double radius) {
   const size_t count = points.size();
   const size_t target = count * 51 / 100, window = count * 30 / 100, promising = count * 12 / 100;

@@ -19,7 +19,7 @@ using PatternMatching::ImagePyramid;
 struct StrengthScale {
   double log2Unit, power;
 
-  // The units are 131.25 and 6.25, as prescribed.
+  // The units are 131.25 and 6.25.
   static StrengthScale Of(CornerResponse_enum measure) {
     return measure == OVRA_CORNER_HARRIS ? StrengthScale{7.036173612553485, 0.25}
                                          : StrengthScale{2.643856189774725, 0.5};

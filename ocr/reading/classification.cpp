@@ -1,4 +1,4 @@
-// All numbers are prescribed: scores and acceptance levels count in them.
+// All numbers must stay: scores and acceptance levels count in them.
 #include "ocr/reading/classification.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// All weights are prescribed: scores and acceptance levels count in them.
+// All weights must stay: scores and acceptance levels count in them.
 #include "ocr/reading/distances.h"
 
 #include <bit>

@@ -30,7 +30,7 @@ Masks Inverted(Masks masks) {
 }
 
 // Spreads the upper end of the likeness, where all readable print lies, over the whole scale. The
-// curve is prescribed.
+// curve must stay: acceptance levels count in it.
 int Graded(double likeness) {
   if (likeness >= 900) return int(likeness);
   if (likeness >= 750) return int(likeness * 400 / 150 - 1500);
