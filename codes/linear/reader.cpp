@@ -3,11 +3,14 @@
 #include "codes/linear/locate/bounds.h"
 #include "codes/linear/locate/locator.h"
 #include "codes/linear/scan/region_search.h"
+#include "frame/parallel.h"
 
 namespace barcode {
 namespace {
 
 using Barcodes = std::vector<DecodedBarcode>;
+
+constexpr size_t kCostOfRegion = 2'000'000;  // as many bytes could be moved meanwhile
 
 std::vector<const Symbology*> DistinctSymbologies(std::span<const uint32_t> types) {
   std::vector<const Symbology*> distinct;
@@ -73,18 +76,32 @@ Barcodes SearchAndRead(const GRImage_struct* image, const ROI_struct* roi,
     regions[0].box.angle = 0;
 
   const int bandsOfRegion = tried ? 4 : 15;  // such large labels are read by one of the first
-  RegionSearch search(image, request);
-  Barcodes accepted;
-  for (const BarcodeRegion& region : regions) {
-    if (size_t(std::ranges::count(accepted, kFullConfidence, &Reading::confidence)) >= wanted)
-      break;
+  const auto read = [&](RegionSearch& search, const BarcodeRegion& region) {
     std::optional<DecodedBarcode> barcode = search.ReadLocated(region, bandsOfRegion);
-    if (!barcode) continue;
+    if (!barcode) return barcode;
     const double breadth = ShortSide(region.box);
     // A value below 0 searches as 0 does, but gives a label at least the height of its place.
     RefineBarcodeBounds(image, *barcode, breadth,
                         request.options.useRoiAsRegion == 0 ? kLeastBoxHeight : breadth);
-    Admit(std::move(*barcode), roi, accepted);
+    return barcode;
+  };
+  Barcodes accepted;
+  for (size_t next = 0; next < regions.size();) {
+    const size_t sure = std::ranges::count(accepted, kFullConfidence, &Reading::confidence);
+    if (sure >= wanted) break;
+    // So many regions have to be read in any case.
+    const auto together =
+        std::span(regions).subspan(next, std::min(wanted - sure, regions.size() - next));
+    std::vector<std::optional<DecodedBarcode>> barcodes(together.size());
+    ParallelRowsIn([&] { return RegionSearch(image, request); }, int(together.size()),
+                   kCostOfRegion,
+                   [&](RegionSearch& search, int begin, int end) {
+                     for (int i = begin; i < end; ++i) barcodes[i] = read(search, together[i]);
+                   });
+    for (auto& barcode : barcodes) {
+      if (barcode) Admit(std::move(*barcode), roi, accepted);
+    }
+    next += together.size();
   }
   if (accepted.empty() && !smallArea && !tried) return SearchAndRead(image, roi, request, &regions);
   if (tried) {

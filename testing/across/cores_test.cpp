@@ -6,6 +6,7 @@
 #include "testing/owned.h"
 #include "testing/part_scenes.h"
 #include "testing/plain_filters.h"
+#include "testing/symbols.h"
 
 namespace {
 
@@ -80,6 +81,43 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
     const TestImage filled(OVRA_IMAGE_I16);
     return ovraConvex(filled, labels) && ovraCast(to, filled, OVRA_IMAGE_U8, nullptr, 0);
   };
+  const auto drawCorners = [&](GRImage_struct* to, const auto* reports, uint32_t count) {
+    std::vector<float> values;
+    for (const auto& report : std::span(reports, count)) {
+      for (const PointFloat corner : report.corners)
+        values.insert(values.end(), {corner.x, corner.y});
+    }
+    return draw(to, values);
+  };
+  const TestImage labels2D = GeneratedImage<PixelU8>(1300, 900, [](int, int) { return 215; });
+  for (int i = 0; i < 6; ++i) {
+    PaintSymbol(labels2D, EncodeSymbol({BARCODE_PDF417, "Part " + std::to_string(i)}),
+                {.moduleSize = 2.5,
+                 .degrees = 10. * i,
+                 .rowHeight = 3,
+                 .offset = {420. * (i % 3 - 1), i < 3 ? -200. : 200.}});
+  }
+  const auto drawPDF417 = [&](GRImage_struct* to) {
+    uint32_t count = 0;
+    const auto found =
+        Owned(ovraReadPDF417Barcode(labels2D, nullptr, OVRA_CODE2D_SEARCH_ALL, &count));
+    return drawCorners(to, found.get(), count);
+  };
+  // The code's finder patterns are also tried with stray ones.
+  const TestImage strays = GeneratedImage<PixelU8>(1300, 900, [](int, int) { return 215; });
+  SymbolModules finder{7, 7, std::vector<uint8_t>(49, 1)};
+  for (int i = 0; i < 49; ++i)
+    finder.ink[i] = std::max(std::abs(i / 7 - 3), std::abs(i % 7 - 3)) != 2;
+  for (int i = 0; i < 5; ++i) {
+    PaintSymbol(strays, finder,
+                {.moduleSize = 6, .offset = {250. * (i - 2), i % 2 ? -300. : -150.}});
+  }
+  PaintSymbol(strays, EncodeSymbol({BARCODE_QRCODE, "Part"}),
+              {.moduleSize = 6, .offset = {0, 200}});
+  const auto drawQRCode = [&](GRImage_struct* to) {
+    const auto found = Owned(ovraReadQRCode(strays, nullptr, 0, nullptr, nullptr, nullptr));
+    return drawCorners(to, found.get(), found->found);
+  };
   const std::pair<const char*, Call> calls[] = {
       {"skeleton", [&](auto* to) { return ovraSkeleton(to, objects, OVRA_SKELETON_CONNECTED); }},
       {"fences", [&](auto* to) { return ovraSkeleton(to, objects, OVRA_SKELETON_OF_BACKGROUND); }},
@@ -93,6 +131,8 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
       {"ring", [&](auto* to) { return ovraUnwrapImage(to, grey, &ring, 1, 1); }},
       {"curves", drawCurves},
       {"rectangles", drawRectangles},
+      {"PDF417", drawPDF417},
+      {"QR code", drawQRCode},
       {"features", [&](auto* to) { return drawMatches(to, plates, plate); }},
       {"features in clutter", [&](auto* to) { return drawMatches(to, grey, discs); }}};
   for (const auto& [name, call] : calls) {

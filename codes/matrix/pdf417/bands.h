@@ -2,9 +2,11 @@
 #pragma once
 
 #include <array>
+#include <span>
 #include <vector>
 
 #include "codes/matrix/support/grey_picture.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace pdf417 {
 
@@ -18,13 +20,16 @@ struct EdgePixel {
   int16_t gx, gy;  // the gradient
 };
 
-// The pixels on strong edges, by the direction in which their edge runs.
+// The pixels on strong edges, by the direction in which their edge runs. Each part holds some rows
+// of the image, in any order.
 struct EdgeMap {
   explicit EdgeMap(GreyView image);
 
+  using Part = std::array<LargeVector<EdgePixel>, kAngles>;
+
   int width, height;
   double diagonal;
-  std::array<std::vector<EdgePixel>, kAngles> pixels;
+  std::vector<Part> parts;
 };
 
 // Cosine and sine times 65536.
@@ -38,7 +43,7 @@ struct PDF417Band {
   int firstBin, lastBin, angle;
 };
 std::vector<PDF417Band> FindBands(const EdgeMap& edges);
-// Takes the bars of a band out of the map.
-void RemoveBand(EdgeMap& edges, const PDF417Band& band);
+// Takes the bars of these bands out of the map.
+void RemoveBands(EdgeMap& edges, std::span<const PDF417Band> bands);
 
 }  // namespace pdf417

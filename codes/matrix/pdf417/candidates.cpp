@@ -44,16 +44,19 @@ Profile ProjectEdges(const EdgeMap& edges, const Strip& strip) {
   const auto [cosine, sine] = DirectionOf((strip.angle + kAngles / 2) % kAngles);
   const int64_t middle = int64_t{strip.diagonal + 1} << 15;
   Profile profile{std::vector<int>(strip.diagonal + 2), std::vector<int>(strip.diagonal + 2)};
-  for (int turn = -kMostDeviation; turn <= kMostDeviation; ++turn) {
-    for (const auto [x, y, gx, gy] : edges.pixels[(strip.angle + turn + kAngles) % kAngles]) {
-      const int depth = (steep ? y : x) + centre - int(origin - slope * (steep ? x : y));
-      if (depth < std::min(thickness, 0) || depth > std::max(thickness, 0)) continue;
-      const auto position = (int64_t{cosine} * x + int64_t{sine} * y + middle) >> 16;
-      bool intoLight = gy > 0;
-      if (steep) intoLight = strip.angle < kAngles / 2 ? gx <= 0 : gx >= 0;
-      ++profile.counts[position];
-      profile.polarities[position] += intoLight ? 1 : -1;
-    }
+  const auto add = [&](EdgePixel pixel) {
+    const auto [x, y, gx, gy] = pixel;
+    const int depth = (steep ? y : x) + centre - int(origin - slope * (steep ? x : y));
+    if (depth < std::min(thickness, 0) || depth > std::max(thickness, 0)) return;
+    const auto position = (int64_t{cosine} * x + int64_t{sine} * y + middle) >> 16;
+    bool intoLight = gy > 0;
+    if (steep) intoLight = strip.angle < kAngles / 2 ? gx <= 0 : gx >= 0;
+    ++profile.counts[position];
+    profile.polarities[position] += intoLight ? 1 : -1;
+  };
+  for (const EdgeMap::Part& part : edges.parts) {
+    for (int turn = -kMostDeviation; turn <= kMostDeviation; ++turn)
+      std::ranges::for_each(part[(strip.angle + turn + kAngles) % kAngles], add);
   }
   return profile;
 }

@@ -1,9 +1,11 @@
 #include "codes/matrix/pdf417/reader.h"
 
 #include <cmath>
+#include <variant>
 
 #include "codes/matrix/pdf417/candidates.h"
 #include "codes/matrix/pdf417/decoder.h"
+#include "codes/matrix/support/first_success.h"
 
 namespace pdf417 {
 namespace {
@@ -32,17 +34,26 @@ std::optional<Code2DReadResult> ReadCandidate(const PDF417Candidate& candidate, 
       erasures,           symbol->rows, symbol->columns, extent};
 }
 
+// The symbols in the first band that shows one, or in all bands.
 Code2DReadResults ReadBands(const EdgeMap& edges, std::span<const PDF417Band> bands, GreyView image,
                             const Code2DReadOptions& options) {
-  Code2DReadResults results;
-  for (const PDF417Band& band : bands) {
-    for (const PDF417Candidate& candidate : ExamineBand(edges, band)) {
+  std::vector<Code2DReadResults> found(bands.size());
+  const auto read = [&](const auto&, size_t i, const std::atomic<size_t>& firstRead) {
+    for (const PDF417Candidate& candidate : ExamineBand(edges, bands[i])) {
+      if (firstRead < i) return false;
       auto result = ReadCandidate(candidate, image);
       if (!result) continue;
-      results.push_back(std::move(*result));
-      if (!ReadsAll(options)) return results;
+      found[i].push_back(std::move(*result));
+      if (!ReadsAll(options)) return true;
     }
-  }
+    return false;
+  };
+  const size_t cost = size_t(image.width) * image.height / 8;  // as many bytes could be moved
+  const size_t last = FirstSuccess(
+      bands.size(), cost, [] { return std::monostate(); }, read);
+  Code2DReadResults results;
+  for (size_t i = 0; i < bands.size() && i <= last; ++i)
+    std::ranges::move(found[i], std::back_inserter(results));
   return results;
 }
 
@@ -64,7 +75,7 @@ Code2DReadResults ReadHiddenPDF417AtLevel(GreyView image, int /*level*/,
   std::vector<PDF417Band> bands = FindBands(edges);
   Code2DReadResults results;
   for (int look = 0; look < kLooks && results.empty() && !bands.empty(); ++look) {
-    for (const PDF417Band& band : bands) RemoveBand(edges, band);
+    RemoveBands(edges, bands);
     bands = FindBands(edges);
     results = ReadBands(edges, bands, image, options);
   }

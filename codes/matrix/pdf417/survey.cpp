@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "codes/matrix/pdf417/patterns.h"
+#include "frame/parallel.h"
 #include "platform/kernels/numbers.h"
 
 namespace pdf417 {
@@ -81,14 +82,49 @@ void SymbolSurvey::FillQuietZone(int begin, int end, int level) {
   }
 }
 
+// The ends that each row of pixels shows. Once a symbol has taken many rows, the next are read
+// ahead on all cores.
+class SymbolSurvey::RowEndsReader {
+ public:
+  RowEndsReader(SymbolSurvey& survey, int first, int last)
+      : survey_(survey), first_(first), last_(last) {}
+
+  std::optional<RowEnds> operator()(int y) {
+    constexpr int kRowsReadAlone = 32;
+    if (y - first_ < kRowsReadAlone || GetNumCores() == 1) return Read(survey_.scanner_, y);
+    if (y >= aheadFrom_ + std::ssize(ahead_)) ReadAhead(y, std::min(2 * y - first_, last_));
+    return ahead_[y - aheadFrom_];
+  }
+
+ private:
+  std::optional<RowEnds> Read(bcrCScanlineEdges& scanner, int y) const {
+    return FindStartStop(scanner.FindEdges(survey_.view_.line(y)));
+  }
+
+  void ReadAhead(int first, int last) {
+    constexpr size_t kCostPerPixel = 64;  // as many bytes could be moved meanwhile
+    aheadFrom_ = first;
+    ahead_.assign(last - first, {});
+    ParallelRows(last - first, survey_.view_.width * kCostPerPixel, [&](int begin, int end) {
+      bcrCScanlineEdges scanner;
+      for (int i = begin; i < end; ++i) ahead_[i] = Read(scanner, first + i);
+    });
+  }
+
+  SymbolSurvey& survey_;
+  int first_, last_, aheadFrom_ = 0;
+  std::vector<std::optional<RowEnds>> ahead_;
+};
+
 bool SymbolSurvey::SurveyEnds() {
   constexpr int kLeastQuality = 50, kVotesToSettle = 5, kEnoughVotes = 15;
   const int width = view_.width, margin = view_.height / 10;
   EndVotes left{std::vector<int>(width), -1}, right{std::vector<int>(width), 1};
   int accepted = 0;
   int64_t moduleSum = 0;
+  RowEndsReader endsOf(*this, margin, view_.height - margin);
   for (int y = margin; y < view_.height - margin && accepted < kEnoughVotes; ++y) {
-    const auto ends = FindStartStop(scanner_.FindEdges(view_.line(y)));
+    const auto ends = endsOf(y);
     if (!ends || ends->quality < kLeastQuality) continue;
     for (int vote = 0; vote < 2 && accepted < kEnoughVotes; ++vote) {
       if (ends->reversed != turned_ && accepted < kVotesToSettle) {

@@ -53,6 +53,7 @@ class SymbolSurvey {
   bool flipped() const { return flipped_; }
 
  private:
+  class RowEndsReader;
   // Votes for what the indicators say of the rows, the correction and the columns.
   using Tallies = std::array<std::array<int, 30>, 3>;
 

@@ -1,9 +1,14 @@
 #include "codes/matrix/qr/read_state.h"
 
+#include <utility>
+
+#include "codes/matrix/support/first_success.h"
+
 namespace qr {
 namespace {
 
 constexpr size_t kMaxAttempts = 500;
+constexpr size_t kCostOfAttempt = 1'000'000;  // as many bytes could be moved meanwhile, or more
 // The time of an attempt grows with its modules. Larger images get one for each pixel.
 constexpr int64_t kLeastModuleAllowance = 300'000;
 // The modules that the threshold takes to be on, whatever the data.
@@ -29,17 +34,43 @@ bool QRReadState::SampleAndDecode(const Hypothesis& place) {
     return false;
   tried_.push_back(place);
   modulesLeft_ -= place.size * place.size;
+  // A symbol that is found at once needs no other cores. After that many places wait for each
+  // other, as one may take a hundred times as long as the next.
+  const size_t cores = GetNumCores();
+  const size_t together = decoded_ == 0 || cores == 1 ? 1 : 8 * cores + decoded_;
+  if (tried_.size() >= decoded_ + together) DecodeWaiting();
+  return IsOver();
+}
 
+void QRReadState::DecodeWaiting() {
+  const auto places = std::span(tried_).subspan(std::exchange(decoded_, tried_.size()));
+  if (places.size() == 1) {
+    reading = Decode(places[0], images_, [] { return false; });
+    return;
+  }
+  std::vector<std::optional<Reading>> readings(places.size());
+  const size_t first = FirstSuccess(
+      places.size(), kCostOfAttempt, [&] { return SymbolSamplingImages(images_); },
+      [&](SymbolSamplingImages& images, size_t i, const std::atomic<size_t>& firstRead) {
+        readings[i] = Decode(places[i], images, [&] { return firstRead < i; });
+        return readings[i].has_value();
+      });
+  if (first < readings.size()) reading = std::move(readings[first]);
+}
+
+std::optional<Reading> QRReadState::Decode(const Hypothesis& place, SymbolSamplingImages& images,
+                                           FunctionRef<bool()> isFutile) const {
   std::optional<Decoded> latest, best;
-  const auto decode = [&](const ModuleGrid& modules) {
+  const auto decode = [&](const ModuleGrid& modules) -> std::optional<uint32_t> {
+    if (isFutile()) return 0;  // a decode without errors ends the trials
     latest = DecodeCellImage(modules, place.model, options.mirror);
     return latest ? std::optional(latest->errorCount) : std::nullopt;
   };
   const SamplingTask task{image,          place.corners,    place.size,      place.size,
                           place.polarity, kFinderModulesOn, options.sampling};
-  if (const auto trial = RunSamplingTrials(task, images_, decode, [&] { best.swap(latest); }))
-    reading = {place, trial->options, std::move(*best)};
-  return IsOver();
+  const auto trial = RunSamplingTrials(task, images, decode, [&] { best.swap(latest); });
+  if (!trial || !best) return {};
+  return Reading{place, trial->options, std::move(*best)};
 }
 
 }  // namespace qr

@@ -9,8 +9,10 @@ class QRReadState {
  public:
   QRReadState(const GRImage_struct* image, const ROI_struct* roi, const ReadOptions& options);
 
-  // Sets `reading` if the symbol decodes. Returns IsOver().
+  // Sets `reading` if the symbol decodes. Returns IsOver(). On several cores a place may wait for
+  // more, until DecodeWaiting() at the end of the search; the first that decodes counts.
   bool SampleAndDecode(const Hypothesis& place);
+  void DecodeWaiting();
   // A symbol has been read, or the attempts are used up.
   bool IsOver() const;
 
@@ -20,8 +22,13 @@ class QRReadState {
   std::optional<Reading> reading;
 
  private:
+  // Nothing also when `isFutile` becomes true.
+  std::optional<Reading> Decode(const Hypothesis& place, SymbolSamplingImages& images,
+                                FunctionRef<bool()> isFutile) const;
+
   SymbolSamplingImages images_;
   std::vector<Hypothesis> tried_;
+  size_t decoded_ = 0;  // of these; the others wait
   int64_t modulesLeft_;
 };
 

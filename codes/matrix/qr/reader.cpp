@@ -32,6 +32,7 @@ void ReadAtKnownLocation(QRReadState& state) {
     if (options.finders.polarity == OVRA_CODE_AUTO || options.finders.polarity == polarity)
       state.SampleAndDecode({options.model, polarity, options.symbolSize, corners});
   }
+  state.DecodeWaiting();
   if (!state.reading) return;
   state.reading->place.contrast = MeasureSymbolBorderContrast(
       corners, state.image, Saturate<int32_t>(options.finders.edgeThreshold));
@@ -67,6 +68,7 @@ void SearchAndRead(QRReadState& state) {
     LocateMicroQR(state, first(best, kMostMicroFinders));
     LocateMicroQR(state, first(other, kMostMicroFinders));
   }
+  state.DecodeWaiting();
 }
 
 }  // namespace

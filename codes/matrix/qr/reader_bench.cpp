@@ -1,6 +1,5 @@
-#include <benchmark/benchmark.h>
-
 #include "ovra/qr.h"
+#include "testing/bench.h"
 #include "testing/owned.h"
 #include "testing/symbols.h"
 
@@ -16,5 +15,14 @@ void BM_ReadQRCode(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations());
 }
 BENCHMARK(BM_ReadQRCode)->Arg(2)->Arg(20)->Threads(1)->Threads(4)->UseRealTime();
+
+// In noise much looks like a finder pattern.
+void BM_SearchForQRCode(benchmark::State& state) {
+  const ScopedCores cores(uint32_t(state.range(1)));
+  const int side = int(state.range(0));
+  const TestImage image = RandomImage<PixelU8>(side, side);
+  for (auto _ : state) Owned(ovraReadQRCode(image, nullptr, 0, nullptr, nullptr, nullptr));
+}
+BENCHMARK(BM_SearchForQRCode)->Apply(SidesAndCores);
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "frame/parallel.h"
 #include "gauging/edgesearch/segments.h"
 #include "geometry/sampling/interpolators.h"
 
@@ -139,9 +140,11 @@ BandImage::BandImage(const GRImage_struct* image) : image_(image) {
   const auto [first, step, width, height] = pixels();
   const size_t size = size_t(width) * size_t(height);
   if (size > INT32_MAX) return;
-  pairs_ = std::make_unique_for_overwrite<uint16_t[]>(size);
-  for (int y = 0; y + 1 < height; ++y)
-    PairRows(first + y * step, first + (y + 1) * step, width, &pairs_[size_t(y) * width]);
+  pairs_ = NewLargeArray<uint16_t>(size);
+  ParallelRows(height - 1, width * sizeof(uint16_t), [&](int begin, int end) {
+    for (int y = begin; y < end; ++y)
+      PairRows(first + y * step, first + (y + 1) * step, width, &pairs_[size_t(y) * width]);
+  });
 }
 
 Plane<const uint16_t> BandImage::pairs() const {

@@ -8,12 +8,12 @@
 // region could cut the band, FindEdgesAlong itself does the search.
 #pragma once
 
-#include <memory>
 #include <span>
 #include <vector>
 
 #include "codes/code_search.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/runtime/large_lists.h"
 
 // An image as any number of searches share it, on any thread. It takes two bytes a pixel beside the
 // image, which outlives it.
@@ -29,7 +29,7 @@ class BandImage {
 
  private:
   const GRImage_struct* image_;
-  std::unique_ptr<uint16_t[]> pairs_;
+  LargeArray<uint16_t> pairs_;
 };
 
 struct BandEdge {

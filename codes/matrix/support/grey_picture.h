@@ -3,9 +3,10 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <vector>
 
+#include "frame/parallel.h"
 #include "platform/kernels/kernel.h"
+#include "platform/services/runtime/large_lists.h"
 
 using GreyView = Plane<const uint8_t>;
 
@@ -29,17 +30,19 @@ class GreyPicture {
 
  private:
   int width_ = 0, height_ = 0;
-  std::vector<uint8_t> pixels_;
+  LargeVector<uint8_t> pixels_;
 };
 
 // The top left pixel of every whole block of `step` x `step`.
 inline GreyPicture SubsampleImage(GreyView source, int step) {
   const int width = source.width / step;
   GreyPicture reduced(width, source.height / step);
-  for (int y = 0; y < reduced.height(); ++y) {
-    const uint8_t* in = source.row(y * step);
-    uint8_t* out = reduced.row(y);
-    for (int x = 0; x < width; ++x) out[x] = in[x * step];
-  }
+  const auto takeEvery = [](int stride, const uint8_t* in, std::span<uint8_t> out) {
+    for (uint8_t& pixel : out) pixel = *in, in += stride;
+  };
+  ParallelRows(reduced.height(), source.width, [&](int begin, int end) {
+    for (int y = begin; y < end; ++y)
+      takeEvery(step, source.row(y * step), {reduced.row(y), size_t(width)});
+  });
   return reduced;
 }

@@ -1,11 +1,13 @@
 #include "codes/matrix/support/strip_sampler.h"
 
+#include "frame/parallel.h"
 #include "geometry/points.h"
 
 namespace {
 
 constexpr int kFractionBits = 10, kOne = 1 << kFractionBits;
-constexpr int kRounding = 0x82400;  // slightly more than a half of kOne x kOne
+constexpr size_t kCostPerSample = 32;  // as many bytes could be moved meanwhile
+constexpr int kRounding = 0x82400;     // slightly more than a half of kOne x kOne
 
 int64_t ToFixed(double value) { return int64_t(value * kOne + 0.5); }
 
@@ -53,10 +55,17 @@ GreyPicture SampleQuadrilateralStrip(GreyView image, Point_struct bottomLeft,
   const PointDouble up = CornerWithin(image, topLeft) - start;
   const float width = float(PointLength(end - start)), height = float(PointLength(up));
   GreyPicture strip(int(width + 0.5), int(height + 0.5));
-  for (int y = strip.height() - 1; y >= 0; --y) {
-    SampleLine(image, start, end, {strip.row(y), size_t(strip.width())});
+  std::vector<std::pair<PointDouble, PointDouble>> lines(strip.height());  // from the last row up
+  for (auto& line : lines) {
+    line = {start, end};
     start = start + up / height;
     end = end + up / height;
   }
+  ParallelRows(strip.height(), strip.width() * kCostPerSample, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      const auto& [from, to] = lines[strip.height() - 1 - y];
+      SampleLine(image, from, to, {strip.row(y), size_t(strip.width())});
+    }
+  });
   return strip;
 }
