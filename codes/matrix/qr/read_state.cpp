@@ -34,10 +34,11 @@ bool QRReadState::SampleAndDecode(const Hypothesis& place) {
     return false;
   tried_.push_back(place);
   modulesLeft_ -= place.size * place.size;
-  // A symbol that is found at once needs no other cores. After that many places wait for each
-  // other, as one may take a hundred times as long as the next.
+  // Nearly all symbols are read in one of the first places, before other cores could help. After
+  // that many places wait for each other, as one may take a hundred times as long as the next.
+  constexpr size_t kTriedAlone = 3;
   const size_t cores = GetNumCores();
-  const size_t together = decoded_ == 0 || cores == 1 ? 1 : 8 * cores + decoded_;
+  const size_t together = decoded_ < kTriedAlone || cores == 1 ? 1 : 8 * cores + decoded_;
   if (tried_.size() >= decoded_ + together) DecodeWaiting();
   return IsOver();
 }
