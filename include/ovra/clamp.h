@@ -7,7 +7,10 @@
  * the top and the bottom of the rectangle, but must end before its left and right sides. If it
  * passes through both and is turned by more than the angle range, it is measured between the
  * corners where the rectangle cuts it: a bar of 50 pixels, turned by 20 degrees, is 75 wide in a
- * rectangle of 60 rows. */
+ * rectangle of 60 rows.
+ *
+ * To find nothing to measure is a failure here: NoCurveFound, ClampNoEdges or
+ * ClampNoEdgesWithinAngle. */
 #pragma once
 
 #include "ovra/curves.h"

@@ -21,7 +21,9 @@ typedef struct FlatFieldCorrectionOptions {
 } FlatFieldCorrectionOptions;
 
 /* destination = (source - dark) x K / (flatField - dark), truncated; the result and both
- * differences are limited to the type. Where the divisor is 0 the factor is 1.
+ * differences are limited to the type, but not to its bit depth: 12-bit pixels can pass 4095, and
+ * ovraLearnPattern6 may then refuse the image. A smaller scale keeps them below. Where the divisor
+ * is 0 the factor is 1.
  *
  * The flat field shows an evenly lit, plain scene and `dark`, which may be NULL, no light at all.
  * Both have the source's type and size. K is the scale times the middle one of the distinct values

@@ -2,7 +2,8 @@
  *
  * Images are U8, I16 or U16. Angles are degrees, counter-clockwise on the screen. A match's
  * position is where the template's point (width / 2.0, height / 2.0) lies, half a pixel right of
- * and below its middle; the corners are laid round that point too.
+ * and below its middle; the corners are laid round that point too. Learn with an origin offset of
+ * (-0.5, -0.5) to have the middle itself, as from ovraMatchPattern4.
  *
  * Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
  *
@@ -10,8 +11,8 @@
  * (ovra/pattern_match.h) and its options 103 = 1 and 104 = 100. Of 2,000 poses of ten plain parts
  * it leaves 0.1 % more than a pixel or a degree off, feature templates with subpixel curves 1.2 %,
  * and edge points 41 %. Give it the option 100 = 3 as well for a round part whose turn shows in a
- * notch alone: of 72 rings with a keyway it then finds every angle, and feature templates and edge
- * points fewer than half.
+ * notch alone, or 100 = 2 if that is narrow: of 72 rings with a keyway it then finds every angle,
+ * and feature templates and edge points fewer than half.
  *
  * The defaults for edge points are made for speed. TO FIND EVERY PART, SET THESE FIVE:
  *

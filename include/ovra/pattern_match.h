@@ -8,7 +8,8 @@ OVRA_BEGIN
 
 /* A match in pixels and in the real world; the fields are those of PatternMatchRecord. Without a
  * calibration both are the same. With one, the rotation lies above 0 and up to 360: an unturned
- * match has 360. */
+ * match has 360. Real-world angles too count counter-clockwise on the screen, so where the y axis
+ * runs down, as in every corrected image, the angle from x towards y is 360 less that. */
 typedef struct PatternMatchRecord4 {
   PointFloat position, calibratedPosition;
   float rotation, calibratedRotation;
@@ -45,7 +46,8 @@ typedef struct PatternMatchRecord4 {
  *             start below the learnt initial level. A hard shadow across the pattern can
  *             hide it on the coarse levels: 2 finds it then, but takes longer. They also hide the
  *             notch that tells the turn of a round part: of 72 rings with a keyway 4 are reported
- *             up to 134 degrees off, at scores above 930, and none with 3.
+ *             up to 134 degrees off, at scores above 930, and none with 3. Where the keyway is only
+ *             a tenth of the radius wide, that leaves 20 of 450 wrong, and 2 leaves 5.
  *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
  *             instead of 0.3. Only the best `requested` + 25 candidates go on.
  *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance. Give
