@@ -6,7 +6,8 @@
 OVRA_BEGIN
 
 /* Sets the pixels outside [minimum, maximum] to 0. Those inside become newValue when the low byte
- * of useNewValue is not 0, and keep their value otherwise. A reversed range is empty.
+ * of useNewValue is not 0, and keep their value otherwise. A reversed range is empty. A NaN pixel
+ * becomes 0 with a new value, and stays NaN without one.
  *
  * The source is U8, I16, U16 or float. For the integer types the three numbers are limited to the
  * type's range and lose their fraction. The destination has the source's type and takes its size;
