@@ -68,7 +68,8 @@ typedef struct Code2DReport_struct {
   uint32_t rows, columns;   /* Data Matrix counts modules, PDF417 rows and data columns */
 } Code2DReport_struct;
 
-/* Without options: the first symbol, of either polarity, square and of any error correction.
+/* Without options: the first symbol, of either polarity, square and of any error correction. Ask
+ * for OVRA_CODE2D_ECC_200_ONLY where there is nothing else: that reads 96 labels of 96, and not 72.
  * A symbol should be 50 pixels wide or more, with modules of about 3 pixels or more. */
 OVRA_API Code2DReport_struct* ovraReadDataMatrixBarcode(const GRImage_struct* image,
                                                         const ROI_struct* roi,

@@ -33,7 +33,8 @@ typedef struct ParticleAutoThresholdOptions_struct {
   float minimum, maximum; /* as in the manual range */
 } ParticleAutoThresholdOptions_struct;
 
-/* As in ovraLocalThreshold. At first {0, 0, 32, 32, 0.2}. */
+/* As in ovraLocalThreshold. At first {0, 0, 32, 32, 0.2}. In uneven light take method 1 and a
+ * window as large as the largest part: so 280 of 280 parts were told right, and at first 34. */
 typedef struct ParticleLocalThreshold_struct {
   uint32_t method;                   /* 0, 1 or 3; 2 is stored, but then fails on every image */
   uint32_t polarity;                 /* 0: bright particles, 1: dark ones */
@@ -52,7 +53,7 @@ typedef struct ParticleBinarizationRecord2_struct {
 
 /* In thousandths, at least 0 and together at most 1000; the shape has the rest. At first 0. */
 typedef struct ParticleFeatureWeights_struct {
-  float areaWeight;  /* tells sizes apart */
+  float areaWeight;  /* tells sizes apart; 100 is a good start */
   float angleWeight; /* tells mirror images apart, by the angle between two axes of the particle */
 } ParticleFeatureWeights_struct;
 
