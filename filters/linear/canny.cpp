@@ -62,11 +62,13 @@ void Filter(Plane<const double> in, Plane<Out> out, std::span<const double> weig
 }
 
 // The magnitudes on both sides of a pixel are interpolated between a side and a corner neighbour.
-// Masks choose them, since the compiler would turn so many conditions into branches.
+// Masks choose them, since the compiler would turn so many conditions into branches. Where both
+// sides are as high as the pixel, the last bits of the two weights decide.
 constexpr auto kRidgeCell = [](int gx, int gy, int upLeft, int up, int upRight, int left,
                                int centre, int right, int downLeft, int down, int downRight) {
   const int across = std::abs(gx), along = std::abs(gy);
-  const int major = std::max(across, along), minor = std::min(across, along);
+  const double length = std::max(centre, 1);
+  const double major = std::max(across, along) / length, minor = std::min(across, along) / length;
   const auto choose = [](int mask, int ifSet, int ifClear) {
     return (ifSet & mask) | (ifClear & ~mask);
   };

@@ -80,6 +80,14 @@ TEST(CannyThreads, FindsTheThinOutlineOfADiscInNoise) {
   EXPECT_LE(on, 8 * kRadius);                 // and at sides
 }
 
+// A neighbour between two pixels can be as high as the ridge, but for the last bits of its weights.
+TEST(Canny, WeighsNeighboursInDoublePrecision) {
+  const TestImage image = Drawn({"1....", "...21", ".1112", "21.12", "22.22", "112.."});
+  ASSERT_TRUE(ovraCannyEdgeFilter(image, image, nullptr));
+  EXPECT_TRUE(
+      SamePixels(image, Drawn({".....", "..#..", ".....", ".#...", ".....", "....."}, 255)));
+}
+
 TEST(Canny, KeepsItsMarginEmptyAndChecksItsOptions) {
   const TestImage step = Drawn({"...59999", "...59999", "...59999", "...59999", "...59999"}), edges;
   ASSERT_TRUE(ovraCannyEdgeFilter(edges, step, nullptr));
