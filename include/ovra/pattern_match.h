@@ -20,7 +20,8 @@ typedef struct PatternMatchRecord4 {
 
 /* Returns the best `requested` (at least 1) matches that reach `minimumScore` (0 to 1000), the best
  * first, and their number in `matchCount`. Free them with ovraDispose; null is a failure. Any
- * number of threads may match one template at a time.
+ * number of threads may match one template at a time. A score by grey values is 1000 times their
+ * correlation: to see that a part is missing ask for 800, as its shadow alone can reach 700.
  *
  * The images are both U8, I16 or U16, and of one bit depth. `algorithm` is 1 for sample points, 2
  * for grey values, or 3 for gradient directions, which bear uneven light, though it costs them
