@@ -87,12 +87,26 @@ TEST(FirstEdgeTool, AFaintEdgeOnABrightGroundStaysBetweenItsBoxes) {
   }
 }
 
-TEST(FirstEdgeTool, AFallingEdgeBetweenSamplesAlikeLiesOnTheFirst) {
+TEST(FirstEdgeTool, FallingEdgesThatTheBoxesCannotReach) {
   // The boxes leave the path before they are centred on the step.
-  const Row row({180, 180, 180, 180, 180, 180, 180, 180, 60, 60, 60});
-  const auto edges = EdgesOf(row, OVRA_SELECT_ALL_EDGES, {30, 4, 0, OVRA_LOCATE_QUADRATIC, 1});
-  ASSERT_EQ(edges.size(), 1u);
-  EXPECT_EQ(edges[0].position, 6);
+  struct Case {
+    const char* name;
+    std::vector<float> values;
+    int32_t steepness;
+    float position;
+  };
+  for (const Case& c : {
+           Case{"samples alike", {180, 180, 180, 180, 180, 180, 180, 180, 60, 60, 60}, 0, 6},
+           Case{"a rise below 0, whose line passes -45 behind it",
+                {-50, -50, -50, -50, -50, -50, -46, -100, -100, -100, -100, -100},
+                2,
+                6.25f},
+       }) {
+    const auto edges = EdgesOf(Row(c.values), OVRA_SELECT_ALL_EDGES,
+                               {30, 4, c.steepness, OVRA_LOCATE_QUADRATIC, 1});
+    ASSERT_EQ(edges.size(), 1u) << c.name;
+    EXPECT_FLOAT_EQ(edges[0].position, c.position) << c.name;
+  }
 }
 
 TEST(FirstEdgeTool, FindsAnEdgeAtTheJointOfAClosedPath) {

@@ -56,8 +56,11 @@ Status GetDistancesImpl(std::span<const PointFloat> points, TypedArray1D<float>&
   return StatusOf([&] {
     distances.Resize(points.size() - 1);
     const std::span<float> steps = distances;
-    for (size_t i = 0; i < steps.size(); ++i)
-      steps[i] = float(PointLength(ToDouble(points[i + 1]) - ToDouble(points[i])));
+    for (size_t i = 0; i < steps.size(); ++i) {
+      const float dx = points[i].x - points[i + 1].x, dy = points[i].y - points[i + 1].y;
+      // Recorded results depend on the last bit: `dx` is squared in double precision, `dy` is not.
+      steps[i] = float(std::sqrt(double(dx) * dx + dy * dy));
+    }
   });
 }
 

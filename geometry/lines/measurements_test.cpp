@@ -58,6 +58,8 @@ TEST(Measurements, Distances) {
   float distance = 0;
   EXPECT_TRUE(ovraGetDistance({1, 1}, {4, 5}, &distance));
   EXPECT_EQ(distance, 5);
+  EXPECT_TRUE(ovraGetDistance({0, 0}, {0.1f, 0.2f}, &distance));
+  EXPECT_EQ(distance, 0.22360681f);  // the nearest float is the one below
 }
 
 TEST(Measurements, PolygonAreas) {
