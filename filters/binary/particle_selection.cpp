@@ -1,5 +1,7 @@
 #include "filters/binary/particle_selection.h"
 
+#include <atomic>
+
 #include "filters/morphology/morphology.h"
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
@@ -32,11 +34,16 @@ Selection AtEdge(const LabelledRuns& particles, int width) {
 
 Selection Marked(const LabelledRuns& particles, Plane<const uint8_t> marks) {
   Selection selected(size_t(particles.count()) + 1);
-  for (int y = 0; y < particles.height(); ++y) {
-    for (const auto [begin, end, label] : particles.row(y)) {
-      if (!selected[label]) selected[label] = EndOfRun(marks.line(y).first(end), begin, {}) < end;
+  constexpr size_t kCostOfRun = 64;
+  const size_t costOfRow = particles.all().size() * kCostOfRun / std::max(particles.height(), 1);
+  ParallelRows(particles.height(), costOfRow, [&](int first, int last) {
+    for (int y = first; y < last; ++y) {
+      for (const auto [begin, end, label] : particles.row(y)) {
+        const std::atomic_ref isSelected(selected[label]);  // a particle may reach several bands
+        if (!isSelected && EndOfRun(marks.line(y).first(end), begin, {}) < end) isSelected = true;
+      }
     }
-  }
+  });
   return selected;
 }
 

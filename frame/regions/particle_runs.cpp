@@ -1,7 +1,6 @@
 #include "frame/regions/particle_runs.h"
 
 #include <algorithm>
-#include <cstring>
 #include <numeric>
 
 #include "frame/parallel.h"
@@ -16,21 +15,6 @@ ParticleRuns::ParticleRuns(const LabelledRuns& labelled) : starts_(size_t(labell
       runs_[starts_[label]++] = {begin, end, y};
   }
   starts_.pop_back();  // filling has moved each start on to that of the next particle
-}
-
-void ParticleRuns::Rewrite(FunctionRef<size_t(int32_t, std::span<PixelRun>)> edit) {
-  int32_t kept = 0;
-  uint32_t used = 0;
-  for (int32_t particle = 0; particle < count(); ++particle) {
-    const std::span runs(runs_.get() + starts_[particle], runs_.get() + starts_[particle + 1]);
-    const size_t staying = edit(particle, runs);
-    if (staying == 0) continue;
-    std::memmove(&runs_[used], runs.data(), staying * sizeof(PixelRun));
-    starts_[kept++] = used;
-    used += uint32_t(staying);
-  }
-  starts_[kept] = used;
-  starts_.resize(size_t(kept) + 1);
 }
 
 void ParticleRuns::InParallel(size_t costOfRun, FunctionRef<void(int32_t, int32_t)> body) const {

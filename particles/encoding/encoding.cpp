@@ -15,10 +15,18 @@ bool ReachesEdge(const PixelRun& run, const GRImage_struct* image) {
   return run.begin == 0 || run.end == image->width || run.y == 0 || run.y == image->height - 1;
 }
 
-void RemoveParticlesWith(ParticleRuns& particles, auto isRejected) {
-  particles.Rewrite([&](int32_t, std::span<PixelRun> runs) {
-    return std::ranges::any_of(runs, isRejected) ? 0 : runs.size();
+void RemoveParticles(ParticleRuns& particles, std::span<const uint8_t> stays) {
+  particles.Rewrite([&](int32_t particle, std::span<PixelRun> runs) {
+    return stays[particle] ? runs.size() : 0;
   });
+}
+
+void RemoveParticlesWith(ParticleRuns& particles, auto isRejected) {
+  std::vector<uint8_t> stays(particles.count());
+  particles.InParallel(/*costOfRun=*/32, [&](int32_t begin, int32_t end) {
+    for (int32_t i = begin; i < end; ++i) stays[i] = std::ranges::none_of(particles[i], isRejected);
+  });
+  RemoveParticles(particles, stays);
 }
 
 // To reject what touches the outside, that counts as object pixels and so joins such particles.
@@ -51,16 +59,11 @@ ParticleRuns FindParticles(const GRImage_struct* image, const ParticleEncodingOp
   return ParticleRuns(LabelledRuns(image, options.eightConnected));
 }
 
-// Is given the particles in their order, so each after those that enclose it.
+// Keeps its working storage from one particle to the next.
 class HoleFiller {
  public:
-  HoleFiller(int width, int height) : width_(width), inHole_(size_t(width) * height) {}
-
-  bool IsEnclosed(PixelRuns particle) const {
-    return inHole_[IndexOf(particle[0].begin, particle[0].y)];
-  }
-
-  // Joins the runs on both sides of each hole, and returns how many remain.
+  // Joins the runs on both sides of each hole, and returns how many remain. Behind them it leaves
+  // the gaps that it has closed.
   size_t Fill(std::span<PixelRun> runs, bool eightConnected) {
     if (HasOneRunPerRow(runs)) return runs.size();
     graph_.Link(runs, eightConnected);
@@ -68,27 +71,25 @@ class HoleFiller {
     onOutline_.assign(2 * runs.size(), false);
     graph_.Walk(RunGraph::kStartOfOutline,
                 [&](RunEnd place, RunEnd) { onOutline_[place.index()] = true; });
+    gaps_.clear();
     size_t last = 0;
     for (uint32_t i = 1; i < runs.size(); ++i) {
       const PixelRun run = runs[i];
       if (onOutline_[RunEnd::Left(i).index()]) {
         runs[++last] = run;
       } else {
-        const auto row = inHole_.begin() + IndexOf(0, run.y);
-        std::fill(row + runs[last].end, row + run.begin, true);
+        gaps_.push_back({runs[last].end, run.begin, run.y});
         runs[last].end = run.end;
       }
     }
+    std::ranges::copy(gaps_, runs.begin() + last + 1);
     return last + 1;
   }
 
  private:
-  int64_t IndexOf(int x, int y) const { return y * width_ + x; }
-
-  int64_t width_;
-  std::vector<bool> inHole_;  // by pixel
   RunGraph graph_;
   std::vector<uint8_t> onOutline_;  // by place
+  std::vector<PixelRun> gaps_;
 };
 
 }  // namespace
@@ -111,18 +112,29 @@ ParticleEncoding::ParticleEncoding(int width, int height, const LabelledRuns& la
     : particles_(labelled), width_(width), height_(height), eightConnected_(eightConnected) {}
 
 void ParticleEncoding::KeepOnly(std::span<const uint8_t> flags) {
-  particles_.Rewrite([&](int32_t particle, std::span<PixelRun> runs) {
-    return flags[particle] ? runs.size() : 0;
-  });
+  RemoveParticles(particles_, flags);
   filled_.clear();
 }
 
 void ParticleEncoding::FillHoles() {
-  HoleFiller filler(width_, height_);
-  particles_.Rewrite([&](int32_t, std::span<PixelRun> runs) -> size_t {
-    if (filler.IsEnclosed(runs)) return 0;
-    const size_t remaining = filler.Fill(runs, eightConnected_);
-    filled_.push_back(remaining < runs.size());
-    return remaining;
+  std::vector<uint32_t> remaining(particles_.count());
+  particles_.InParallel(/*costOfRun=*/256, [&](int32_t begin, int32_t end) {
+    HoleFiller filler;
+    for (int32_t i = begin; i < end; ++i)
+      remaining[i] = uint32_t(filler.Fill(particles_[i], eightConnected_));
+  });
+
+  // Particles come in their order, so each after those that enclose it. One that is a pixel wide
+  // needs a gap of three.
+  constexpr int kLeastGap = 3;
+  std::vector<bool> inHole(size_t(width_) * height_);  // by pixel
+  const auto at = [&](int x, int y) { return inHole.begin() + int64_t{y} * width_ + x; };
+  particles_.Rewrite([&](int32_t particle, std::span<PixelRun> runs) -> size_t {
+    if (*at(runs[0].begin, runs[0].y)) return 0;
+    for (const PixelRun& gap : runs.subspan(remaining[particle])) {
+      if (gap.length() >= kLeastGap) std::fill(at(gap.begin, gap.y), at(gap.end, gap.y), true);
+    }
+    filled_.push_back(remaining[particle] < runs.size());
+    return remaining[particle];
   });
 }

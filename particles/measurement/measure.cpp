@@ -1,5 +1,6 @@
 #include "particles/measurement/measure.h"
 
+#include "frame/parallel.h"
 #include "particles/encoding/cache.h"
 #include "particles/measurement/context.h"
 
@@ -104,7 +105,9 @@ Status HighLevelParticleAnalysisImpl(GRImage_struct* image, bool eightConnected,
     if (const ImageCalibrationView view(image); view.IsCalibrated()) {
       MeasureParticles(encoding, view, kSummaryIds, CellsOf(calibratedReports), valid.data());
     } else {
-      std::ranges::copy(pixelReports, calibratedReports.begin());
+      ParallelRows(int(count), 2 * sizeof(ParticleSummary_struct), [&](int begin, int end) {
+        std::copy(&pixelReports[begin], pixelReports.begin() + end, &calibratedReports[begin]);
+      });
     }
   });
   return EmptyAfterFailure(status, image, count, pixelReports, calibratedReports, valid);

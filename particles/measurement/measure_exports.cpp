@@ -58,11 +58,13 @@ void ListParticles(GRImage_struct* image, bool eightConnected, bool calibrated, 
   ThrowIfError(GetArray1DPtr(list, &elements));
   const ImageCalibrationView view(calibrated ? image : nullptr);
   ThrowUnless(!calibrated || view.IsCalibrated(), kNotCalibrated);
-  const auto context = NewMeasurementContext(encoding, view);
-  for (int32_t particle = 0; particle < encoding.count(); ++particle) {
-    context->Select(particle);
-    static_cast<T*>(elements)[particle] = describe(*context);
-  }
+  encoding.particles().InParallel(/*costOfRun=*/64, [&](int32_t begin, int32_t end) {
+    const auto context = NewMeasurementContext(encoding, view);
+    for (int32_t particle = begin; particle < end; ++particle) {
+      context->Select(particle);
+      static_cast<T*>(elements)[particle] = describe(*context);
+    }
+  });
 }
 
 ParticleListRecord ListRecordOf(ParticleMeasurementContext& particle) {

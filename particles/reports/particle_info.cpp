@@ -174,7 +174,10 @@ Status BasicParticleInfoImpl(GRImage_struct* image, int32_t connectivity, int32_
   return StatusOf([&] {
     const ParticleRuns particles(LabelParticlesCore(image, connectivity != 0));
     records.Resize(particles.count());
-    for (int i = 0; i < particles.count(); ++i) records[i] = BasicRecordOf(image, particles[i]);
+    const std::span<BasicParticleRecord> out = records;
+    particles.InParallel(/*costOfRun=*/32, [&](int begin, int end) {
+      for (int i = begin; i < end; ++i) out[i] = BasicRecordOf(image, particles[i]);
+    });
     *count = particles.count();
   });
 }

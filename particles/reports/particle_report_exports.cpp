@@ -4,6 +4,7 @@
 
 #include "frame/calls/export.h"
 #include "frame/objects/host_array.h"
+#include "frame/parallel.h"
 #include "gw/particle_reports.h"
 #include "particles/reports/particle_measures.h"
 #include "particles/reports/selection.h"
@@ -44,7 +45,10 @@ template <class Report>
 CallerResult<ComplexParticleReport_struct> HandToCaller(const TypedArray1D<Report>& reports,
                                                         int32_t* count) {
   auto list = NewResult<ComplexParticleReport_struct>(reports.size());
-  std::ranges::transform(reports, list.get(), [](const Report& r) { return CallerFormOf(r); });
+  const std::span<const Report> from = reports;
+  ParallelRows(int(from.size()), 2 * sizeof(Report), [&](int begin, int end) {
+    for (int i = begin; i < end; ++i) list.get()[i] = CallerFormOf(from[i]);
+  });
   SetIfGiven(count, reports.size());
   return list;
 }

@@ -58,16 +58,20 @@ Status ParticleFilterImpl(const GRImage_struct* source, GRImage_struct* destinat
     TypedArray1D<ComplexParticleReport> reports;
     const ParticleRuns particles = ReportParticles(source, eightConnected, reports);
     std::vector<uint8_t> matches(particles.count());
-    for (int32_t i = 0; i < particles.count(); ++i) {
-      for (const auto& criterion : criteria) {
-        float value;
-        ThrowIfError(ComputeParticleCoefficient(source, reports[i], criterion.measure, value));
-        matches[i] |= MeetsCriterion(value, criterion);
+    particles.InParallel(/*costOfRun=*/64 * criteria.size(), [&](int32_t begin, int32_t end) {
+      for (int32_t i = begin; i < end; ++i) {
+        for (const auto& criterion : criteria) {
+          float value;
+          ThrowIfError(ComputeParticleCoefficient(source, reports[i], criterion.measure, value));
+          matches[i] |= MeetsCriterion(value, criterion);
+        }
       }
-    }
+    });
     ThrowIfError(CopyImagePixels(source, destination));
-    for (int32_t i = 0; i < particles.count(); ++i) {
-      if (matches[i] == rejectMatches) PaintRuns(particles[i], destination, 0);
-    }
+    particles.InParallel(/*costOfRun=*/64, [&](int32_t begin, int32_t end) {
+      for (int32_t i = begin; i < end; ++i) {
+        if (matches[i] == rejectMatches) PaintRuns(particles[i], destination, 0);
+      }
+    });
   });
 }

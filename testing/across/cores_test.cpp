@@ -68,7 +68,8 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
     }
     return draw(to, values);
   };
-  const TestImage speckles = Speckled(1300, 900, 0.2), labels(OVRA_IMAGE_I16);
+  const TestImage speckles = Speckled(1300, 900, 0.2), grains = Speckled(1300, 900, 0.4),
+                  labels(OVRA_IMAGE_I16);
   ASSERT_TRUE(ovraLabel(labels, objects, 1, nullptr));
   // Gives one core little to do at first, and all of them much later on.
   const TestImage seeds = WithBorder(GeneratedImage<PixelU8>(
@@ -77,6 +78,8 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
     const auto found = Owned(ovraHighLevelParticleAnalysis(speckles, 0));
     return ovraArrayToImage(to, found->inPixels, sizeof(*found->inPixels), found->particleCount);
   };
+  const ParticleRangeCriterion2_struct area{OVRA_PARTICLE_AREA, 3, 1e9, 0, 0};
+  const ParticleFilterSettings2_struct withoutHoles{0, /*rejectBorder=*/1, /*fillHoles=*/1, 0};
   const auto fillLabels = [&](GRImage_struct* to) {
     const TestImage filled(OVRA_IMAGE_I16);
     return ovraConvex(filled, labels) && ovraCast(to, filled, OVRA_IMAGE_U8, nullptr, 0);
@@ -125,6 +128,12 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
       {"segmentation", [&](auto* to) { return ovraSegmentation(to, objects); }},
       {"growth from three pixels", [&](auto* to) { return ovraSegmentation(to, seeds); }},
       {"particles", drawParticles},
+      {"filtered particles",
+       [&](auto* to) {
+         return ovraParticleFilter4(to, grains, &area, 1, &withoutHoles, nullptr, nullptr);
+       }},
+      {"large particles",
+       [&](auto* to) { return ovraSizeFilter(to, grains, 0, 1, OVRA_KEEP_LARGE, nullptr); }},
       {"filled labels", fillLabels},
       {"hulls", [&](auto* to) { return ovraConvexHull(to, objects, 1); }},
       {"Canny", [&](auto* to) { return ovraCannyEdgeFilter(to, grey, nullptr); }},
