@@ -7,7 +7,7 @@
  * Horizontal scan lines look for the square finder patterns; each place for the symbol that these
  * suggest is sampled as ovra/code_sampling.h describes, until one decodes. The search gives up
  * after 500 places, and sooner when they are those of large symbols. Modules should measure 3
- * pixels or more. */
+ * pixels or more, and those of Micro QR codes 4: at 3, one of these in ten is missed. */
 #pragma once
 
 #include "ovra/code_sampling.h"
