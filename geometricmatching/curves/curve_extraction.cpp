@@ -280,7 +280,8 @@ void LocateEdges(GreyPlane pixels, std::span<ModelCurve> curves) {
   size_t points = 0;
   for (const ModelCurve& curve : curves) points += curve.points.size();
   ParallelRows(int(curves.size()), kWorkOfAPoint * points / curves.size(), [&](int begin, int end) {
-    for (ModelCurve& curve : curves.subspan(begin, end - begin)) MoveOntoEdge(pixels, curve.points);
+    for (ModelCurve& curve : curves.subspan(begin, end - begin))
+      MoveOntoEdge(pixels, curve.points, /*checkBorder=*/false);
   });
 }
 

@@ -184,6 +184,23 @@ TEST(EdgePoints, AreLocatedLeftOfTheImageAsAnywhereElse) {
   EXPECT_NEAR(PointLength(inside - atCorner - PointDouble{10, 10}), 0, 1e-9);
 }
 
+TEST(EdgePoints, AreLocatedTogetherAsAlone) {
+  const auto image = GeneratedImage<PixelU8>(43, 37, [](int x, int y) {
+    const bool even = x / 8 % 2 && y / 8 % 2;
+    return uint8_t(even ? 90 : x * x * 37 + y * y * 11);
+  });
+  const GreyPlane pixels = PixelsOf<PixelU8>(image);
+  std::vector<PointDouble> points, expected;
+  for (int y = 0; y < pixels.height; ++y) {
+    for (int x = 0; x < pixels.width; ++x) {
+      points.push_back(PixelCentre({x, y}));
+      expected.push_back(LocateEdgeAlongGradient(pixels, {x, y}, /*checkBorder=*/true));
+    }
+  }
+  MoveOntoEdge(pixels, points, /*checkBorder=*/true);
+  EXPECT_EQ(points, expected);
+}
+
 TEST(EdgePoints, DirectionsPointToTheBrightSide) {
   const TestImage image = PartImage(80, 80, kDisc, /*noise=*/0);
   const auto at = [&](double x, double y) {

@@ -1,11 +1,16 @@
 #include "geometricmatching/curves/edge_points.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "platform/services/regions/angles.h"
 
 namespace GeometricMatching {
 namespace {
+
+KERNEL_INLINE int Bilinear(int a, int b, int c, int d, double fx, double fy) {
+  return int(a * (1 - fx) * (1 - fy) + b * fx * (1 - fy) + c * (1 - fx) * fy + d * fx * fy + 0.5);
+}
 
 // Rounded to a grey level. Neighbours without weight are not read. Around a plane that is part of a
 // larger one, positions may be negative.
@@ -15,17 +20,75 @@ int SampleBilinear(GreyPlane pixels, PointDouble at) {
   const double fx = at.x - x, fy = at.y - y;
   const uint8_t* p = &pixels(x, y);
   const ptrdiff_t right = fx > 0, down = fy > 0 ? pixels.step : 0;
-  return int(p[0] * (1 - fx) * (1 - fy) + p[right] * fx * (1 - fy) + p[down] * (1 - fx) * fy +
-             p[down + right] * fx * fy + 0.5);
+  return Bilinear(p[0], p[right], p[down], p[down + right], fx, fy);
 }
 
-// Ten times the fall of the line that best fits the five values around `centre`.
-double Fall(const auto* centre, ptrdiff_t step) {
-  return 2 * (centre[-2 * step] - centre[2 * step]) + centre[-step] - centre[step];
+// Ten times the fall of the line that best fits five values; the middle one has no weight.
+KERNEL_INLINE double Fall(int a, int b, int d, int e) { return 2 * (a - e) + b - d; }
+KERNEL_INLINE double Fall(const uint8_t* p, ptrdiff_t step) {
+  return Fall(p[-2 * step], p[-step], p[step], p[2 * step]);
+}
+
+// Where the parabola through the slopes of a profile has its vertex, from the middle.
+KERNEL_INLINE double ShiftOfEdge(const int (&profile)[7]) {
+  const auto& [a, b, c, d, e, f, g] = profile;
+  const double before = Fall(a, b, d, e), here = Fall(b, c, e, f), after = Fall(c, d, f, g);
+  return (before - after) / (2 * (before - 2 * here + after));
 }
 
 bool LiesOn(GreyPlane pixels, PointDouble p) {
   return p.x >= 0 && p.x <= pixels.width - 1 && p.y >= 0 && p.y <= pixels.height - 1;
+}
+
+constexpr int kLanes = 8;
+constexpr int kLaneMargin = 4;  // a profile reaches 3 pixels far, and reads one more
+
+// LocateEdgeAlongGradient for kLanes points that are no nearer to a border than the margin.
+KERNEL void LocateInLanes(GreyPlane pixels, PointDouble* points) {
+  const ptrdiff_t step = pixels.step;
+  const uint8_t* centres[kLanes];
+  int x[kLanes], y[kLanes], profiles[7][kLanes];
+  double downX[kLanes], downY[kLanes];
+  for (int i = 0; i < kLanes; ++i) {
+    x[i] = int(points[i].x), y[i] = int(points[i].y);
+    centres[i] = &pixels(x[i], y[i]), profiles[3][i] = *centres[i];
+    downX[i] = Fall(centres[i], 1), downY[i] = Fall(centres[i], step);
+  }
+  LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
+    const double squared = downX[i] * downX[i] + downY[i] * downY[i];
+    const double length = std::sqrt(squared > 0 ? squared : 1);  // even ground stays even
+    downX[i] /= length, downY[i] /= length;
+  }
+  constexpr int kAway[] = {-3, -2, -1, 1, 2, 3}, kSamples = std::size(kAway);
+  double fx[kSamples][kLanes], fy[kSamples][kLanes];
+  int columns[kSamples][kLanes], rows[kSamples][kLanes];
+  for (int k = 0; k < kSamples; ++k) {
+    LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
+      const double u = x[i] + kAway[k] * downX[i], v = y[i] + kAway[k] * downY[i];
+      fx[k][i] = u - int(u), fy[k][i] = v - int(v);
+      columns[k][i] = int(u) - x[i], rows[k][i] = int(v) - y[i];
+    }
+  }
+  // In a loop of its own: a vector that is read right after its elements were written must wait.
+  uint16_t upper[kSamples][kLanes], lower[kSamples][kLanes];
+  for (int k = 0; k < kSamples; ++k) {
+    for (int i = 0; i < kLanes; ++i) {
+      const uint8_t* pixel = centres[i] + rows[k][i] * step + columns[k][i];
+      std::memcpy(&upper[k][i], pixel, 2), std::memcpy(&lower[k][i], pixel + step, 2);
+    }
+  }
+  for (int k = 0; k < kSamples; ++k) {
+    LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
+      profiles[kAway[k] + 3][i] = Bilinear(upper[k][i] & 255, upper[k][i] >> 8, lower[k][i] & 255,
+                                           lower[k][i] >> 8, fx[k][i], fy[k][i]);
+    }
+  }
+  LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
+    double shift = ShiftOfEdge({profiles[0][i], profiles[1][i], profiles[2][i], profiles[3][i],
+                                profiles[4][i], profiles[5][i], profiles[6][i]});
+    shift = std::abs(shift) <= 1 ? shift : 0;
+    points[i] = {x[i] + shift * downX[i], y[i] + shift * downY[i]};
+  }
 }
 
 }  // namespace
@@ -57,16 +120,25 @@ PointDouble LocateEdgeAlongGradient(GreyPlane pixels, Point_struct at, bool chec
     const bool own = k == 0 || (checkBorder && !LiesOn(pixels, p));
     profile[k + 3] = own ? *pixel : SampleBilinear(pixels, p);
   }
-  // The vertex of the parabola through three slopes.
-  const double before = Fall(profile + 2, 1), here = Fall(profile + 3, 1),
-               after = Fall(profile + 4, 1);
-  const double shift = (before - after) / (2 * (before - 2 * here + after));
+  const double shift = ShiftOfEdge(profile);
   return std::abs(shift) <= 1 ? centre + shift * downhill : centre;
 }
 
-void MoveOntoEdge(GreyPlane pixels, std::span<PointDouble> points) {
-  for (PointDouble& p : points)
-    p = LocateEdgeAlongGradient(pixels, {int(p.x), int(p.y)}, /*checkBorder=*/false);
+void MoveOntoEdge(GreyPlane pixels, std::span<PointDouble> points, bool checkBorder) {
+  const auto isInner = [&](PointDouble p) {
+    return p.x >= kLaneMargin && p.x < pixels.width - kLaneMargin && p.y >= kLaneMargin &&
+           p.y < pixels.height - kLaneMargin;
+  };
+  while (!points.empty()) {
+    const auto some = points.first(std::min<size_t>(kLanes, points.size()));
+    if (some.size() == kLanes && std::ranges::all_of(some, isInner)) {
+      LocateInLanes(pixels, some.data());
+    } else {
+      for (PointDouble& p : some)
+        p = LocateEdgeAlongGradient(pixels, {int(p.x), int(p.y)}, checkBorder);
+    }
+    points = points.subspan(some.size());
+  }
 }
 
 std::optional<int32_t> SobelGradientAtPoint(GreyPlane pixels, PointDouble point) {
@@ -86,7 +158,7 @@ ModelCurve CurveOfPixels(GreyPlane pixels, std::span<const Point_struct> chain, 
   ModelCurve curve{std::vector<PointDouble>(chain.size()), closed};
   std::ranges::transform(chain, curve.points.begin(), PixelCentre);
   curve.strength = ComputeEdgeStrength(pixels, curve.points);
-  if (subpixel) MoveOntoEdge(pixels, curve.points);
+  if (subpixel) MoveOntoEdge(pixels, curve.points, /*checkBorder=*/false);
   return curve;
 }
 

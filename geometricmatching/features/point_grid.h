@@ -2,7 +2,7 @@
 #pragma once
 
 #include <algorithm>
-#include <map>
+#include <utility>
 #include <vector>
 
 #include "geometry/points.h"
@@ -15,18 +15,29 @@ class PointGrid {
  public:
   explicit PointGrid(double cellSize) : cellSize_(cellSize) {}
 
-  void Add(PointDouble p) { cells_[{Cell(p.y), Cell(p.x)}].push_back(count_++); }
+  void Add(PointDouble p) {
+    points_.push_back({{Cell(p.y), Cell(p.x)}});
+    if (points_.size() <= chains_.size()) return Link(points_.size() - 1);
+    chains_.assign(std::max<size_t>(2 * chains_.size(), 16), kNone);
+    for (size_t i = 0; i < points_.size(); ++i) Link(i);
+  }
 
   // Visits all within `reach` of `p`, and some that lie a little further.
   void ForEachNear(PointDouble p, double reach, auto visit) const {
-    const int left = Cell(p.x - reach), right = Cell(p.x + reach), bottom = Cell(p.y + reach);
-    auto cell = cells_.lower_bound({Cell(p.y - reach), left});
-    while (cell != cells_.end() && cell->first.first <= bottom) {
-      const auto [row, column] = cell->first;
-      if (column < left || column > right) {
-        cell = cells_.lower_bound({row + (column > right), left});
-      } else {
-        for (const size_t number : cell++->second) visit(number);
+    const int left = Cell(p.x - reach), right = Cell(p.x + reach);
+    const int top = Cell(p.y - reach), bottom = Cell(p.y + reach);
+    if (size_t(right - left + 1) * (bottom - top + 1) > points_.size()) {
+      for (size_t i = 0; i < points_.size(); ++i) {
+        const auto [row, column] = points_[i].cell;
+        if (row >= top && row <= bottom && column >= left && column <= right) visit(i);
+      }
+      return;
+    }
+    for (int row = top; row <= bottom; ++row) {
+      for (int column = left; column <= right; ++column) {
+        const std::pair cell{row, column};
+        for (uint32_t i = chains_[ChainOf(cell)]; i != kNone; i = points_[i].next)
+          if (points_[i].cell == cell) visit(size_t{i});
       }
     }
   }
@@ -44,11 +55,25 @@ class PointGrid {
   }
 
  private:
+  struct Entry {
+    std::pair<int, int> cell;  // row and column
+    uint32_t next = kNone;     // in its chain
+  };
+  static constexpr uint32_t kNone = UINT32_MAX;
+
   int Cell(double coordinate) const { return Saturate<int16_t>(coordinate / cellSize_); }
+  // Several cells may share one. Their number is a power of 2.
+  size_t ChainOf(std::pair<int, int> cell) const {
+    return (cell.first * size_t{0x9E3779B1} + cell.second) & (chains_.size() - 1);
+  }
+  void Link(size_t number) {
+    uint32_t& first = chains_[ChainOf(points_[number].cell)];
+    points_[number].next = std::exchange(first, uint32_t(number));
+  }
 
   double cellSize_;
-  size_t count_ = 0;
-  std::map<std::pair<int, int>, std::vector<size_t>> cells_;  // by row and column
+  std::vector<Entry> points_;
+  std::vector<uint32_t> chains_;  // the last point of each
 };
 
 // Each feature in turn absorbs the later ones that are the `same`, which lie within `reach` of it.

@@ -269,10 +269,13 @@ void Relationship::Refine(MatchHypothesis& h, const Feature& rootTarget, TargetF
   FeatureList lines;
   CollectCandidates(h, target, options, lines);
   MatchCandidates pairs;
-  for (const Feature* line : lines) {
-    if (!IsFar(span) || extension.LiesAsLearnt(AxisOf(*line)))
-      static_cast<const Line*>(related)->MatchLinePair(static_cast<const Line&>(*line), options,
-                                                       pairs);
+  const Line& learnt = static_cast<const Line&>(*related);
+  const double shortest = learnt.ShortestPartner(options);
+  for (const Feature* feature : lines) {
+    const Line& line = static_cast<const Line&>(*feature);
+    // Most are too short, which is the quickest to tell.
+    if (line.length >= shortest && (!IsFar(span) || extension.LiesAsLearnt(AxisOf(line))))
+      learnt.MatchLinePair(line, options, pairs);
   }
   const MatchCandidate* best = nullptr;
   LineCorrespondence fit{};

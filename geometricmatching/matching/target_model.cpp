@@ -47,13 +47,18 @@ TargetModelData::TargetModelData(const GRImage_struct* image, const CurveOptions
 
 std::vector<PointDouble> TargetModelData::LocateEdgePoints() const {
   const GreyPlane pixels = PixelsOf<PixelU8>(searchImage);
+  size_t count = 0;
+  for (const ModelCurve& curve : features.curves) count += curve.points.size();
   std::vector<PointDouble> points;
+  points.reserve(count);
   for (const ModelCurve& curve : features.curves) {
     points.insert(points.end(), curve.points.begin(), curve.points.end());
   }
   constexpr size_t kCostOfPoint = 256;
   ParallelRows(int(points.size()), kCostOfPoint, [&](int begin, int end) {
-    for (int i = begin; i < end; ++i) points[i] = LocateEdgeNear(pixels, points[i]);
+    const auto part = std::span(points).subspan(begin, end - begin);
+    for (PointDouble& p : part) p = PixelCentre({int(p.x + 0.5), int(p.y + 0.5)});
+    MoveOntoEdge(pixels, part, /*checkBorder=*/true);
   });
   return points;
 }

@@ -45,6 +45,12 @@ bool IsEdgeNear(GreyPlane edges, PointDouble at) {
     return LiesOn(edges, x, y) && edges(int(x), int(y));
   };
   const double u = at.x + 0.5, v = at.y + 0.5;
+  // Away from the borders, all five are read at once: none foretells the others.
+  if (u >= 1 && v >= 1 && u + 1 <= edges.width - 1 && v + 1 <= edges.height - 1) {
+    const int x = int(u), y = int(v);
+    return edges(x, y) | edges(int(u - 1), y) | edges(x, int(v - 1)) | edges(int(u + 1), y) |
+           edges(x, int(v + 1));
+  }
   return isEdge(u, v) || isEdge(u - 1, v) || isEdge(u, v - 1) || isEdge(u + 1, v) ||
          isEdge(u, v + 1);
 }

@@ -38,14 +38,31 @@ class PositionIndex {
   void ForEachIn(PointDouble low, PointDouble high, auto visit) const {
     const int left = RoundedIndex(low.x), right = RoundedIndex(high.x - 1);
     const int bottom = std::min(RoundedIndex(high.y), Rows());
-    for (int row = Limited(RoundedIndex(low.y), 0, Rows() - 1); row < bottom; ++row) {
-      const int *first = columns_.data(), *end = first + rowStarts_[row + 1];
-      const int* column = std::lower_bound(first + rowStarts_[row], end, left);
-      for (; column != end && *column <= right; ++column) visit(entries_[column - first]);
+    const int top = Limited(RoundedIndex(low.y), 0, Rows() - 1);
+    if (top >= bottom) return;
+    // Almost empty rows are read through, which takes less than a search in each.
+    if (rowStarts_[bottom] - rowStarts_[top] <= kFew * (bottom - top)) {
+      for (size_t i = rowStarts_[top]; i < rowStarts_[bottom]; ++i)
+        if (columns_[i] >= left && columns_[i] <= right) visit(entries_[i]);
+      return;
+    }
+    for (int row = top; row < bottom; ++row) {
+      size_t i = rowStarts_[row];
+      const size_t end = rowStarts_[row + 1];
+      // Halving without a branch, which could not be foreseen.
+      for (size_t count = end - i; count > kFew;) {
+        const size_t half = count / 2;
+        i += columns_[i + half - 1] < left ? half : 0;
+        count -= half;
+      }
+      while (i < end && columns_[i] < left) ++i;
+      for (; i < end && columns_[i] <= right; ++i) visit(entries_[i]);
     }
   }
 
  private:
+  static constexpr size_t kFew = 4;  // that are searched one by one
+
   int Rows() const { return int(rowStarts_.size()) - 1; }
 
   std::vector<uint32_t> rowStarts_;

@@ -63,17 +63,18 @@ std::vector<DirectedPoint> SearchLevel::EdgePoints(bool subpixel) const {
   const GreyPlane pixels = image_.pixels();
   size_t count = 0;
   for (const ModelCurve& curve : curves_) count += curve.points.size();
-  std::vector<DirectedPoint> edges;
-  edges.reserve(count);
+  std::vector<PointDouble> points;
+  points.reserve(count);
   for (const ModelCurve& curve : curves_) {
-    for (const auto [x, y] : curve.points) edges.push_back({PixelCentre({int(x), int(y)}), 0});
+    for (const auto [x, y] : curve.points) points.push_back(PixelCentre({int(x), int(y)}));
   }
-  ParallelRows(int(edges.size()), kWorkOfAPoint, [&](int begin, int end) {
-    for (auto& [at, direction] : std::span(edges).subspan(begin, end - begin)) {
-      const bool nearBorder =
-          std::min({at.x, at.y, pixels.width - 1 - at.x, pixels.height - 1 - at.y}) < 3;
-      if (subpixel) at = LocateEdgeAlongGradient(pixels, {int(at.x), int(at.y)}, nearBorder);
-      direction = SobelGradientAtPoint(pixels, at + PointDouble{0.5, 0.5}).value_or(kNoDirection);
+  std::vector<DirectedPoint> edges(count);
+  ParallelRows(int(count), kWorkOfAPoint, [&](int begin, int end) {
+    const auto part = std::span(points).subspan(begin, end - begin);
+    if (subpixel) MoveOntoEdge(pixels, part, /*checkBorder=*/true);
+    for (int i = begin; i < end; ++i) {
+      const auto direction = SobelGradientAtPoint(pixels, points[i] + PointDouble{0.5, 0.5});
+      edges[i] = {points[i], direction.value_or(kNoDirection)};
     }
   });
   std::erase_if(edges, [](const DirectedPoint& edge) { return edge.direction == kNoDirection; });

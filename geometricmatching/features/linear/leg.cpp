@@ -10,6 +10,8 @@
 // straight lines through them. What counts as an end decides which parts are found: all numbers
 // here are fixed.
 
+#include "frame/objects/atomic_vector.h"
+#include "frame/parallel.h"
 #include "geometricmatching/features/linear/common.h"
 #include "geometricmatching/features/point_grid.h"
 #include "geometricmatching/features/target_features.h"
@@ -149,16 +151,27 @@ void ExtractLegsByDirection(FeatureContainers& features, const ExtractionOptions
   if (!table.legs) return;
   const auto index = SegmentsByAngle(features.curves, kLargestSlant,
                                      [](auto& segment) { return segment.length > 0; });
-  for (const ParallelLines& sides : features.parallelLines) {
-    if (!LegPairAdmissible(sides, *table.legs)) continue;
-    const double across = UndirectedRadians(sides.angle + kQuarterTurn);
-    const LineSegment a = sides.FirstLine(), b = sides.SecondLine();
-    for (const auto& [key, base] : index.Between(across - kLargestSlant, across + kLargestSlant)) {
-      if (base->length >= kShortestBase * sides.separation &&
-          base->length <= kLongestBase * sides.separation && ReachesBetween(EndsOf(*base), a, b))
-        MakeLegFromSegments(sides, *base, *table.legs, features.legs);
+  OVRAAtomicVector<Leg> found;
+  const auto findLegs = [&](int begin, int end) {
+    std::vector<Leg> legs;
+    for (int i = begin; i < end; ++i) {
+      const ParallelLines& sides = features.parallelLines[i];
+      if (!LegPairAdmissible(sides, *table.legs)) continue;
+      const double across = UndirectedRadians(sides.angle + kQuarterTurn);
+      const LineSegment a = sides.FirstLine(), b = sides.SecondLine();
+      for (const auto& [key, base] :
+           index.Between(across - kLargestSlant, across + kLargestSlant)) {
+        if (base->length >= kShortestBase * sides.separation &&
+            base->length <= kLongestBase * sides.separation && ReachesBetween(EndsOf(*base), a, b))
+          MakeLegFromSegments(sides, *base, *table.legs, legs);
+      }
     }
-  }
+    found.Append(begin, std::move(legs));
+  };
+  constexpr size_t kWorkOfABase = 6;  // most are too short or too long
+  ParallelRows(int(features.parallelLines.size()), kWorkOfABase * index.Base().size(), findLegs,
+               WorkClass::kMatching);
+  features.legs = found.Take();
   SuppressDuplicateLegs(features.legs);
 }
 

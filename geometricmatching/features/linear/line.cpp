@@ -137,13 +137,15 @@ FeatureReport Line::Report() const {
                          ReportedRotation(angle)}};
 }
 
-void Line::MatchLinePair(const Line& other, const MatchOptions& options,
-                         MatchCandidates& candidates) const {
+double Line::ShortestPartner(const MatchOptions& options) const {
   constexpr double kShortestLine = 15, kLeastShare = 0.67;
   const double visible = (100.0 - options.occlusionRange.second) / 100;
-  const double shortest =
-      std::max(kShortestLine, visible * options.scaleRange.first * kLeastShare * length);
-  if (other.length >= shortest)
+  return std::max(kShortestLine, visible * options.scaleRange.first * kLeastShare * length);
+}
+
+void Line::MatchLinePair(const Line& other, const MatchOptions& options,
+                         MatchCandidates& candidates) const {
+  if (other.length >= ShortestPartner(options))
     ProposeTurns(CandidateWith(other), other.angle - angle, kHalfTurns, options, candidates);
 }
 

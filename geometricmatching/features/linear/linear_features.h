@@ -17,6 +17,8 @@ struct Line final : Feature {
   double fittedAngle, length = 0;
 
   bool IsRefined() const { return strength >= 0; }
+  // How long one of the target's lines must be at least to match it.
+  double ShortestPartner(const MatchOptions& options) const;
 
   // Appends the poses, in both directions, that one of the target's lines proposes.
   void MatchLinePair(const Line& other, const MatchOptions& options,

@@ -23,8 +23,7 @@ double MeasurePair(LinearPair& pair, double separation, double supportedDistance
 
 bool LieSideBySide(const PolylineSegmentData& a, const PolylineSegmentData& b,
                    const ParallelLinesOptions& options) {
-  return EndsOf(a).CoverBy(EndsOf(b)).covered > 0 &&
-         options.separationCheck(EndsOf(b).DistanceTo(*a.end));
+  return EndsOf(a).IsFacing(EndsOf(b)) && options.separationCheck(EndsOf(b).DistanceTo(*a.end));
 }
 
 // Of two that lie side by side.
@@ -74,7 +73,7 @@ void PairSegmentsByAngle(FeatureContainers& features, const ExtractionOptionsTab
   constexpr double kWorkOfATest = 80;
   const size_t count = index.Base().size();
   const double testsOfSegment = count * options.pairingTolerance / std::numbers::pi;
-  ParallelRows(int(count), size_t(kWorkOfATest * testsOfSegment), findPairs);
+  ParallelRows(int(count), size_t(kWorkOfATest * testsOfSegment), findPairs, WorkClass::kMatching);
   for (const auto& [a, b] : found.Take())
     MakeParallelLines(*a, *b, options, features.parallelLines);
 }
