@@ -2,6 +2,7 @@
 
 #include "codes/matrix/qr/alignment.h"
 #include "codes/matrix/qr/layout.h"
+#include "codes/matrix/qr/refusal.h"
 #include "geometry/lines/lines.h"
 
 namespace qr {
@@ -239,6 +240,8 @@ void LocateWithTwoFinders(QRReadState& state, const Finder& first, const Finder&
 void LocateMicroQR(QRReadState& state, std::span<const Finder> finders) {
   const int wanted = state.options.symbolSize;
   for (Finder finder : finders) {
+    if (state.IsOver()) return;
+    if (FinderContrast(state.image, finder.corners, finder.polarity) == 0) continue;
     for (int turn = 0; turn < 4; ++turn, RotateSymbolCorners(finder.corners, 1)) {
       for (int version = kLastMicroVersion; version > 0; --version) {
         const int size = SizeOfMicroVersion(version);

@@ -2,13 +2,14 @@
 
 #include <utility>
 
+#include "codes/matrix/qr/refusal.h"
 #include "codes/matrix/support/first_success.h"
 
 namespace qr {
 namespace {
 
 constexpr size_t kMaxAttempts = 500;
-constexpr size_t kCostOfAttempt = 1'000'000;  // as many bytes could be moved meanwhile, or more
+constexpr size_t kCostOfAttempt = 1'000'000;  // as many bytes could be moved, unless it is refused
 // The time of an attempt grows with its modules. Larger images get one for each pixel.
 constexpr int64_t kLeastModuleAllowance = 300'000;
 // The modules that the threshold takes to be on, whatever the data.
@@ -61,11 +62,20 @@ void QRReadState::DecodeWaiting() {
 
 std::optional<Reading> QRReadState::Decode(const Hypothesis& place, SymbolSamplingImages& images,
                                            FunctionRef<bool()> isFutile) const {
+  // At a known location a symbol is read even without finder patterns, and a Micro QR code even
+  // where the grid misses its own.
+  const bool mayRefuse = !options.knownLocation && place.model != OVRA_QR_MICRO;
+  const float contrast = mayRefuse ? FinderContrast(image, place) : 0;
+  if (mayRefuse && contrast == 0) return {};
   std::optional<Decoded> latest, best;
+  bool isInDoubt = mayRefuse;  // until the first decode
   const auto decode = [&](const ModuleGrid& modules) -> std::optional<uint32_t> {
     if (isFutile()) return 0;  // a decode without errors ends the trials
+    const bool wasInDoubt = std::exchange(isInDoubt, false);
     latest = DecodeCellImage(modules, place.model, options.mirror);
-    return latest ? std::optional(latest->errorCount) : std::nullopt;
+    if (latest) return latest->errorCount;
+    if (wasInDoubt && !CouldBeSymbol(image, place, images.cells, contrast)) return 0;
+    return std::nullopt;
   };
   const SamplingTask task{image,          place.corners,    place.size,      place.size,
                           place.polarity, kFinderModulesOn, options.sampling};

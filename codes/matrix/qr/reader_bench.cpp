@@ -25,4 +25,16 @@ void BM_SearchForQRCode(benchmark::State& state) {
 }
 BENCHMARK(BM_SearchForQRCode)->Apply(SidesAndCores);
 
+// As on a calibration plate or among washers, any three of 49 could belong to a symbol.
+void BM_SearchAmongSquaresInFrames(benchmark::State& state) {
+  const ScopedCores cores(uint32_t(state.range(1)));
+  const int side = int(state.range(0)), pitch = side / 7, module = pitch / 18;
+  const TestImage image = GeneratedImage<PixelU8>(side, side, [=](int x, int y) {
+    const int ring = std::max(std::abs(x % pitch / module - 8), std::abs(y % pitch / module - 8));
+    return ring == 2 || ring > 3 ? 200 : 40;
+  });
+  for (auto _ : state) Owned(ovraReadQRCode(image, nullptr, 0, nullptr, nullptr, nullptr));
+}
+BENCHMARK(BM_SearchAmongSquaresInFrames)->Apply(SidesAndCores);
+
 }  // namespace

@@ -78,6 +78,30 @@ TEST(QRReader, CorrectsBlotsAndDoesWithoutOneFinderWhenTheModelIsNamed) {
   }
 }
 
+// Places where no symbol can lie are told by their fixed patterns. None of these is one.
+TEST(QRReader, ReadsSymbolsThatLackSomeOfTheirFixedPatterns) {
+  struct Case {
+    const char* name;
+    int version, size;
+    uint8_t ink;
+  };
+  for (const Case& c : {Case{"a stain hides both timing patterns", 2, 9, 1},
+                        Case{"a bright one", 2, 9, 0}, Case{"half of each is hidden", 5, 12, 0}}) {
+    SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "stained", 4, c.version});
+    Blot(modules, 6, 6, c.size, c.ink);
+    EXPECT_EQ(TextOf(QRReader().Read(DrawSymbol(modules, {.degrees = 20}).image)), "stained")
+        << c.name;
+  }
+
+  SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "located", 4, 4});
+  for (const auto& [top, left] : {std::pair(0, 0), {0, 26}, {26, 0}})
+    Blot(modules, top, left, 7, 1);
+  QRReader reader;
+  reader.symbol.symbolSize = 33;
+  reader.search.skipLocation = 1;
+  EXPECT_EQ(TextOf(reader.Read(DrawSymbol(modules, {.margin = 0}).image)), "located");
+}
+
 TEST(QRReader, ReadsModulesThatAreWiderThanHighWhicheverWayTheyAreTurned) {
   const SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "seen from below", 1, 5});
   for (const double degrees : {0, 90, 180, 270}) {
