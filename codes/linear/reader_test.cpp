@@ -1,3 +1,4 @@
+#include "codes/linear/grading/grading.h"
 #include "geometry/points.h"
 #include "gw/barcodes.h"
 #include "platform/services/images/convert.h"
@@ -259,6 +260,15 @@ TEST(GradeBarcode, EachFlawLowersItsOwnGrade) {
   SymbolScene fine = Flawless();
   fine.moduleSize = 1, fine.rowHeight = 100;
   EXPECT_GT(Grades(Picture(shaky, fine), kCode128.type).at(OVRA_BARCODE_GRADE_DECODABILITY), 'A');
+}
+
+TEST(GradeBarcode, DecodabilityCountsFromTheNearestWholeModules) {
+  barcode::DecodedBarcode label;
+  label.symbology = barcode::FindSymbology(OVRA_BARCODE_CODE128);
+  label.units = {2, 1, 1, 2, 3, 2, 2, 1, 2, 2, 2, 2, 2, 3, 3, 1, 1, 1, 2};
+  label.widths.assign(label.units.begin(), label.units.end());
+  label.widths[6] += 0.8, label.widths[11] -= 0.8;  // one of four pairs becomes 3.8
+  EXPECT_NEAR(barcode::ComputeDecodability(label), 1 - 0.4 / 4, 1e-9);
 }
 
 TEST(ReadBarcode2, RefusesWhatItCannotSearch) {

@@ -102,7 +102,8 @@ TEST(EdgePoints, AngleRangesLieOnTheCircle) {
   for (const Case& c : {Case{{0, 360}, {-20, 0}, 0.5, 0},
                         {{0, 360}, {358, 359}, 358.5, 358.5},
                         {{0, 30}, {10, 30}, 30, 30},
-                        {{0, 29}, {29, 29}, 29, 29}}) {
+                        {{0, 29}, {29, 29}, 29, 29},
+                        {{-180, 270}, {-160, 250}, 30, 30}}) {
     EdgePointSearch search;
     search.options.angleRanges = &c.wanted, search.options.angleRangeCount = 1;
     // The second scale row shows whether the first has the right length.
@@ -256,6 +257,12 @@ TEST(EdgePoints, RefusesWhatWasNotLearntAndKeepsTheTemplate) {
   EXPECT_EQ(outcome(small, learnt, 0), kNoPixels);
   EXPECT_EQ(outcome(scene, Learnt({100, 100, 0, 0, 32}), 0), kSuccess);  // a level without points
   EXPECT_EQ(outcome(scene, Learnt({100, 100, 0, 0, 1 << 30}), 0), kNoPixels);
+
+  const GeometricMatchOptions_struct badRange{1, 0, nullptr, 0, 110, 90, 0, 0, 1, 800};
+  const AdvancedSetupDataOption_struct badCurveMode{0, 2};
+  EXPECT_EQ(Outcome(bool(Owned(ovraMatchGeometricPattern5(scene, learnt, &badRange, &badCurveMode,
+                                                          1, nullptr, nullptr)))),
+            kCurveBadExtractionMode);
 }
 
 TEST(EdgePoints, ADamagedTemplateIsRefusedOrHarmless) {

@@ -32,10 +32,10 @@ void AppendAngleRange(std::vector<FloatInterval>& ranges, double low, double hig
   ThrowUnless(std::isfinite(low) && std::isfinite(high), kBadMatchSetup);
   const double start = ofEdgePoints && low == 360 ? 360 : WithinOneTurn(-high) + 0.0;
   const double end = ofEdgePoints && high == 360 ? 360 : WithinOneTurn(-low) + 0.0;
-  if (start > end) {
-    ranges.insert(ranges.end(), {{start, 360}, {0, end}});
-  } else if (start == end && low != high) {
+  if (high - low >= 360 || (start == end && low != high)) {
     ranges.emplace_back(0, 360);
+  } else if (start > end) {
+    ranges.insert(ranges.end(), {{start, 360}, {0, end}});
   } else {
     ranges.emplace_back(start, end);
   }

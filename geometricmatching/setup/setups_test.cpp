@@ -46,6 +46,7 @@ TEST(GeometricSetups, AngleRangesBecomeClockwise) {
   EXPECT_EQ(stored(-10, 20), (Ranges{{340, 360}, {0, 10}}));
   EXPECT_EQ(stored(30, 30), (Ranges{{330, 330}}));
   EXPECT_EQ(stored(0, 720), (Ranges{{0, 360}}));
+  EXPECT_EQ(stored(-180, 270), (Ranges{{0, 360}}));
   EXPECT_EQ(StatusOf([&] { stored(NAN, 1); }), kBadMatchSetup);
 }
 

@@ -5,11 +5,15 @@
 namespace barcode {
 namespace {
 
-// In modules. Where a symbology leaves the ratio of its widths free, the label's own counts.
+// Where a symbology leaves the ratio of its widths free, the label's own counts.
+bool HasFreeWidths(const Symbology& symbology) {
+  return symbology.HasTwoWidths() || symbology.type == OVRA_BARCODE_PHARMACODE;
+}
+
+// In modules.
 std::vector<double> IdealWidths(const DecodedBarcode& barcode) {
   std::vector<double> ideal(barcode.units.begin(), barcode.units.end());
-  const Symbology& symbology = *barcode.symbology;
-  if (!symbology.HasTwoWidths() && symbology.type != OVRA_BARCODE_PHARMACODE) return ideal;
+  if (!HasFreeWidths(*barcode.symbology)) return ideal;
   const double means[] = {MeanWidthOf(barcode, 1), MeanWidthOf(barcode, 2),
                           MeanWidthOf(barcode, 3)};
   const double narrowest = means[std::ranges::min(barcode.units) - 1];
@@ -24,15 +28,19 @@ struct Mean {
   double value() const { return sum / count; }
 };
 
-// Adds, in half modules, how far each pair of neighbours is from its ideal width. The space at one
-// end of a character has no part.
-void MeasureEdgeDeviations(Widths widths, Widths ideal, bool beginsWithSpace, Mean& deviation) {
+// Adds, in half modules, how far each pair of neighbours is from its ideal width, or else from
+// whole modules. The space at one end of a character has no part.
+void MeasureEdgeDeviations(Widths widths, Widths ideal, bool hasFreeWidths, bool beginsWithSpace,
+                           Mean& deviation) {
   const double moduleWidth = std::accumulate(widths.begin(), widths.end(), 0.0) /
                              std::accumulate(ideal.begin(), ideal.end(), 0.0);
   const size_t first = beginsWithSpace, pairs = 2 * (BarCount(widths) - 1);
-  for (size_t i = first; i < first + pairs; ++i)
-    deviation.Add(2 *
-                  std::abs((widths[i] + widths[i + 1]) / moduleWidth - ideal[i] - ideal[i + 1]));
+  for (size_t i = first; i < first + pairs; ++i) {
+    const double pair = (widths[i] + widths[i + 1]) / moduleWidth;
+    const double expected =
+        hasFreeWidths ? ideal[i] + ideal[i + 1] : std::max(std::round(pair), 2.0);
+    deviation.Add(2 * std::abs(pair - expected));
+  }
 }
 
 }  // namespace
@@ -53,7 +61,8 @@ double ComputeDecodability(const DecodedBarcode& barcode) {
   Mean soFar, overall;
   for (size_t i = layout.leading; i + size + layout.trailing <= count; i += size + layout.gap) {
     if (2 * i + layout.centreGuard == count) i += layout.centreGuard;
-    MeasureEdgeDeviations({&barcode.widths[i], size}, {&ideal[i], size}, i % 2 == 1, soFar);
+    MeasureEdgeDeviations({&barcode.widths[i], size}, {&ideal[i], size},
+                          HasFreeWidths(*barcode.symbology), i % 2 == 1, soFar);
     overall.Add(soFar.value());
   }
   return 1 - overall.value();

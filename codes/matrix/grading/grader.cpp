@@ -72,12 +72,13 @@ DataMatrixGrader::DataMatrixGrader(const GRImage_struct* image, const GradedSymb
 
 bool DataMatrixGrader::PlaceGradingRegion(const GRImage_struct* image, int margin) {
   const auto [p0, p1, p2, p3] = symbol_.corners;
-  const float across = float(margin) / float(symbol_.columns - 1);
-  const float down = float(margin) / float(symbol_.rows - 1);
-  const PointFloat top = across * (p1 - p0), bottom = across * (p2 - p3);
-  const PointFloat left = down * (p3 - p0), right = down * (p2 - p1);
-  const SymbolCorners outline{p0 - top - left, p1 + top - right, p2 + bottom + right,
-                              p3 - bottom + left};
+  // The last bits of the corners decide how pixels are rounded, and so the grades' values.
+  const float columnSteps = float(symbol_.columns - 1), rowSteps = float(symbol_.rows - 1);
+  const PointFloat top = (p1 - p0) / columnSteps, bottom = (p2 - p3) / columnSteps;
+  const PointFloat left = (p3 - p0) / rowSteps, right = (p2 - p1) / rowSteps;
+  const float modules = float(margin);
+  const SymbolCorners outline{p0 - modules * (top + left), p1 + modules * (top - right),
+                              p2 + modules * (bottom + right), p3 + modules * (left - bottom)};
   const int height = (symbol_.rows + 2 * margin) * moduleSize_;
   const int width = (symbol_.columns + 2 * margin) * moduleSize_;
 

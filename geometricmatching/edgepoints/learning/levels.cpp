@@ -109,6 +109,7 @@ Points TestSubsamplingFactor(const GRImage_struct* image, const CurveOptions& op
 }
 
 std::vector<AngleRange> LearntAngleRanges(const GHTLearnOptions& options) {
+  if (options.maximumAngle - options.minimumAngle >= 360) return {{0, 360}};
   const int start =
       options.minimumAngle == 360 ? 360 : int(WithinOneTurn(-options.maximumAngle)) % 360;
   const int end =

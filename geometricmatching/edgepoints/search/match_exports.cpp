@@ -1,7 +1,10 @@
+#include <bit>
+
 #include "frame/calls/export.h"
 #include "geometricmatching/edgepoints/search/search.h"
 #include "geometricmatching/scoring/match_records.h"
 #include "patternmatching/store/parameters.h"
+#include "platform/kernels/numbers.h"
 #include "platform/services/images/pixel_types.h"
 
 using namespace GeometricMatching;
@@ -63,6 +66,15 @@ OptionList LenientList(OptionSpan entries) {
   return list;
 }
 
+// As a record, whose faults are reported before those of the ranges.
+CurveOptions CurveOptionsOf(OptionSpan list) {
+  auto fields = std::bit_cast<std::array<int32_t, 9>>(kDefaultCurveOptions);
+  for (const auto& [id, value] : list) {
+    if (id < fields.size()) fields[id] = Saturate<int32_t>(value);
+  }
+  return std::bit_cast<CurveOptions>(fields);
+}
+
 void CheckBitDepths(const GRImage_struct* image, const GRImage_struct* templateImage) {
   if (IsOneOf<PixelI16, PixelU16>(templateImage->type))
     ThrowUnless(
@@ -116,8 +128,9 @@ extern "C" Result* ovraMatchGeometricPattern5(const GRImage_struct* image,
                                               uint64_t* count) {
   return MatchForC(40640, image, templateImage, options, roi, count, [&] {
     CheckBitDepths(image, templateImage);
-    auto setup = WithOptions(SetupOf(options, &kDefaultCurveOptions),
-                             LenientList(CallerElements(entries, entryCount)));
+    const OptionList list = LenientList(CallerElements(entries, entryCount));
+    const CurveOptions curveOptions = CurveOptionsOf(list);
+    auto setup = WithOptions(SetupOf(options, &curveOptions), list);
     setup.advancedOptions = {Entry(22, setup.options.searchMode)};  // keeps stored options out
     return setup;
   });
