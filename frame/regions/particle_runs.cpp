@@ -1,6 +1,7 @@
 #include "frame/regions/particle_runs.h"
 
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 
 #include "frame/parallel.h"
@@ -15,6 +16,28 @@ ParticleRuns::ParticleRuns(const LabelledRuns& labelled) : starts_(size_t(labell
       runs_[starts_[label]++] = {begin, end, y};
   }
   starts_.pop_back();  // filling has moved each start on to that of the next particle
+}
+
+void ParticleRuns::Keep(std::span<const uint32_t> counts) {
+  int32_t kept = 0;
+  uint32_t used = 0, begin = 0, end = 0;  // runs that stay and lie side by side move at once
+  const auto move = [&] {
+    std::memmove(&runs_[used], &runs_[begin], (end - begin) * sizeof(PixelRun));
+    used += end - begin;
+  };
+  for (int32_t particle = 0; particle < count(); ++particle) {
+    if (counts[particle] == 0) continue;
+    const uint32_t first = starts_[particle];
+    if (first != end) {
+      move();
+      begin = first;
+    }
+    end = first + counts[particle];
+    starts_[kept++] = used + first - begin;
+  }
+  move();
+  starts_[kept] = used;
+  starts_.resize(size_t(kept) + 1);
 }
 
 void ParticleRuns::InParallel(size_t costOfRun, FunctionRef<void(int32_t, int32_t)> body) const {

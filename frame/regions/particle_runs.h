@@ -1,8 +1,6 @@
 // The runs of a binary image, particle by particle.
 #pragma once
 
-#include <cstring>
-
 #include "frame/regions/labelled_runs.h"
 #include "frame/regions/pixel_run.h"
 #include "platform/function_ref.h"
@@ -21,31 +19,9 @@ class ParticleRuns {
     return {runs_.get() + starts_[particle], runs_.get() + starts_[particle + 1]};
   }
 
-  // Calls edit(particle, runs) for each in turn. It may change the runs, and returns how many of
-  // them stay; with none the particle goes, and those behind it move up.
-  template <class Edit>
-  void Rewrite(const Edit& edit) {
-    int32_t kept = 0;
-    uint32_t used = 0, begin = 0, end = 0;  // runs that stay and lie side by side move at once
-    const auto move = [&] {
-      std::memmove(&runs_[used], &runs_[begin], (end - begin) * sizeof(PixelRun));
-      used += end - begin;
-    };
-    for (int32_t particle = 0; particle < count(); ++particle) {
-      const uint32_t first = starts_[particle];
-      const size_t staying = edit(particle, (*this)[particle]);
-      if (staying == 0) continue;
-      if (first != end) {
-        move();
-        begin = first;
-      }
-      end = first + uint32_t(staying);
-      starts_[kept++] = used + first - begin;
-    }
-    move();
-    starts_[kept] = used;
-    starts_.resize(size_t(kept) + 1);
-  }
+  // Keeps the first counts[i] runs of each particle. One that keeps none goes, and those behind it
+  // move up.
+  void Keep(std::span<const uint32_t> counts);
 
   // Calls body(begin, end) on all cores for ranges of particles that are about as much work each.
   // `costOfRun` is in the bytes of ParallelRows. Throws what the body throws.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
@@ -15,18 +16,15 @@ bool ReachesEdge(const PixelRun& run, const GRImage_struct* image) {
   return run.begin == 0 || run.end == image->width || run.y == 0 || run.y == image->height - 1;
 }
 
-void RemoveParticles(ParticleRuns& particles, std::span<const uint8_t> stays) {
-  particles.Rewrite([&](int32_t particle, std::span<PixelRun> runs) {
-    return stays[particle] ? runs.size() : 0;
-  });
-}
-
 void RemoveParticlesWith(ParticleRuns& particles, auto isRejected) {
-  std::vector<uint8_t> stays(particles.count());
+  LargeVector<uint32_t> remaining(particles.count());  // runs of each
   particles.InParallel(/*costOfRun=*/32, [&](int32_t begin, int32_t end) {
-    for (int32_t i = begin; i < end; ++i) stays[i] = std::ranges::none_of(particles[i], isRejected);
+    for (int32_t i = begin; i < end; ++i) {
+      const PixelRuns runs = particles[i];
+      if (std::ranges::none_of(runs, isRejected)) remaining[i] = uint32_t(runs.size());
+    }
   });
-  RemoveParticles(particles, stays);
+  particles.Keep(remaining);
 }
 
 // To reject what touches the outside, that counts as object pixels and so joins such particles.
@@ -63,7 +61,7 @@ ParticleRuns FindParticles(const GRImage_struct* image, const ParticleEncodingOp
 class HoleFiller {
  public:
   // Joins the runs on both sides of each hole, and returns how many remain. Behind them it leaves
-  // the gaps that it has closed.
+  // the gaps that it has closed, in any order.
   size_t Fill(std::span<PixelRun> runs, bool eightConnected) {
     if (HasOneRunPerRow(runs)) return runs.size();
     graph_.Link(runs, eightConnected);
@@ -71,25 +69,21 @@ class HoleFiller {
     onOutline_.assign(2 * runs.size(), false);
     graph_.Walk(RunGraph::kStartOfOutline,
                 [&](RunEnd place, RunEnd) { onOutline_[place.index()] = true; });
-    gaps_.clear();
     size_t last = 0;
     for (uint32_t i = 1; i < runs.size(); ++i) {
-      const PixelRun run = runs[i];
+      PixelRun& run = runs[i];
       if (onOutline_[RunEnd::Left(i).index()]) {
-        runs[++last] = run;
+        std::swap(runs[++last], run);
       } else {
-        gaps_.push_back({runs[last].end, run.begin, run.y});
-        runs[last].end = run.end;
+        run = {std::exchange(runs[last].end, run.end), run.begin, run.y};
       }
     }
-    std::ranges::copy(gaps_, runs.begin() + last + 1);
     return last + 1;
   }
 
  private:
   RunGraph graph_;
   std::vector<uint8_t> onOutline_;  // by place
-  std::vector<PixelRun> gaps_;
 };
 
 }  // namespace
@@ -112,29 +106,33 @@ ParticleEncoding::ParticleEncoding(int width, int height, const LabelledRuns& la
     : particles_(labelled), width_(width), height_(height), eightConnected_(eightConnected) {}
 
 void ParticleEncoding::KeepOnly(std::span<const uint8_t> flags) {
-  RemoveParticles(particles_, flags);
+  LargeVector<uint32_t> remaining(count());  // runs of each
+  for (int32_t i = 0; i < count(); ++i) {
+    if (flags[i]) remaining[i] = uint32_t(particles_[i].size());
+  }
+  particles_.Keep(remaining);
   filled_.clear();
 }
 
 void ParticleEncoding::FillHoles() {
-  std::vector<uint32_t> remaining(particles_.count());
+  LargeVector<uint32_t> remaining(count());  // runs of each
   particles_.InParallel(/*costOfRun=*/256, [&](int32_t begin, int32_t end) {
     HoleFiller filler;
     for (int32_t i = begin; i < end; ++i)
       remaining[i] = uint32_t(filler.Fill(particles_[i], eightConnected_));
   });
 
-  // Particles come in their order, so each after those that enclose it. One that is a pixel wide
-  // needs a gap of three.
-  constexpr int kLeastGap = 3;
+  // Particles come in their order, so each after those that enclose it.
   std::vector<bool> inHole(size_t(width_) * height_);  // by pixel
   const auto at = [&](int x, int y) { return inHole.begin() + int64_t{y} * width_ + x; };
-  particles_.Rewrite([&](int32_t particle, std::span<PixelRun> runs) -> size_t {
-    if (*at(runs[0].begin, runs[0].y)) return 0;
-    for (const PixelRun& gap : runs.subspan(remaining[particle])) {
-      if (gap.length() >= kLeastGap) std::fill(at(gap.begin, gap.y), at(gap.end, gap.y), true);
+  for (int32_t i = 0; i < count(); ++i) {
+    const PixelRuns runs = particles_[i], gaps = runs.subspan(remaining[i]);
+    if (*at(runs[0].begin, runs[0].y)) {
+      remaining[i] = 0;
+      continue;
     }
-    filled_.push_back(remaining[particle] < runs.size());
-    return remaining[particle];
-  });
+    for (const PixelRun& gap : gaps) std::fill(at(gap.begin, gap.y), at(gap.end, gap.y), true);
+    filled_.push_back(!gaps.empty());
+  }
+  particles_.Keep(remaining);
 }

@@ -106,7 +106,7 @@ Status HighLevelParticleAnalysisImpl(GRImage_struct* image, bool eightConnected,
       MeasureParticles(encoding, view, kSummaryIds, CellsOf(calibratedReports), valid.data());
     } else {
       ParallelRows(int(count), 2 * sizeof(ParticleSummary_struct), [&](int begin, int end) {
-        std::copy(&pixelReports[begin], pixelReports.begin() + end, &calibratedReports[begin]);
+        std::copy_n(&pixelReports[begin], end - begin, &calibratedReports[begin]);
       });
     }
   });
