@@ -80,7 +80,7 @@ constexpr auto kRidgeCell = [](int gx, int gy, int upLeft, int up, int upRight, 
     return (side - centre) * major + (corner - side) * minor;
   };
   const bool isRidge = (rise(gx >> 31, gy >> 31) < 0) & (rise(~gx >> 31, ~gy >> 31) <= 0);
-  return uint16_t(centre | isRidge * kRidge);
+  return centre | isRidge * kRidge;
 };
 
 // Works on tiles, so that all steps stay in the cache.
@@ -126,9 +126,12 @@ class RidgeFinder {
     };
     MapPixels(magnitudes, length, gx, gy);
     const auto at = [&](int x, int y) { return magnitudes.part(x, y, out.width, out.height); };
-    MapPixels(out, kRidgeCell, gx.part(1, 1, out.width, out.height),
-              gy.part(1, 1, out.width, out.height), at(0, 0), at(1, 0), at(2, 0), at(0, 1),
-              at(1, 1), at(2, 1), at(0, 2), at(1, 2), at(2, 2));
+    // Cells of 16 bits would make the compiler take more pixels at a time than registers hold.
+    const Plane<int32_t> cells = gx.part(1, 1, out.width, out.height);
+    MapPixels(cells, kRidgeCell, cells, gy.part(1, 1, out.width, out.height), at(0, 0), at(1, 0),
+              at(2, 0), at(0, 1), at(1, 1), at(2, 1), at(0, 2), at(1, 2), at(2, 2));
+    MapPixels(
+        out, [](int32_t cell) { return uint16_t(cell); }, cells);
   }
 
   // Beyond the image lie its nearest pixels.

@@ -28,9 +28,8 @@ float CrossingBetweenSamples(const Transition& edge) {
   // Between neighbours a falling edge counts from the first too: if they are alike, it lies there.
   if (edge.rising || edge.values.size() == 2)
     return end - 1 + QuotientOrZero(edge.Level() - before, after - before);
-  // Below 0 the level can be passed where the values rise.
-  const float fall = edge.HasPassed(after) ? before - after : std::max(before - after, 0.f);
-  return end - QuotientOrZero(edge.Level() - after, fall);
+  if (!edge.HasPassed(after)) return end;
+  return end - QuotientOrZero(edge.Level() - after, before - after);
 }
 
 // valueAt(i, t) is the value at the fraction t of the way from sample i to the next.

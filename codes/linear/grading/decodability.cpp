@@ -5,12 +5,12 @@
 namespace barcode {
 namespace {
 
-// Where a symbology leaves the ratio of its widths free, the label's own counts.
+// Whether the ratio of the widths is the printer's choice.
 bool HasFreeWidths(const Symbology& symbology) {
   return symbology.HasTwoWidths() || symbology.type == OVRA_BARCODE_PHARMACODE;
 }
 
-// In modules.
+// In modules. Free widths are the label's own means.
 std::vector<double> IdealWidths(const DecodedBarcode& barcode) {
   std::vector<double> ideal(barcode.units.begin(), barcode.units.end());
   if (!HasFreeWidths(*barcode.symbology)) return ideal;
@@ -28,8 +28,8 @@ struct Mean {
   double value() const { return sum / count; }
 };
 
-// Adds, in half modules, how far each pair of neighbours is from its ideal width, or else from
-// whole modules. The space at one end of a character has no part.
+// Adds, in half modules, how far each pair of neighbours is from the nearest whole modules or, with
+// free widths, from its ideal width. The space at one end of a character has no part.
 void MeasureEdgeDeviations(Widths widths, Widths ideal, bool hasFreeWidths, bool beginsWithSpace,
                            Mean& deviation) {
   const double moduleWidth = std::accumulate(widths.begin(), widths.end(), 0.0) /

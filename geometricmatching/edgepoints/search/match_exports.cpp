@@ -1,10 +1,7 @@
-#include <bit>
-
 #include "frame/calls/export.h"
 #include "geometricmatching/edgepoints/search/search.h"
 #include "geometricmatching/scoring/match_records.h"
 #include "patternmatching/store/parameters.h"
-#include "platform/kernels/numbers.h"
 #include "platform/services/images/pixel_types.h"
 
 using namespace GeometricMatching;
@@ -66,15 +63,6 @@ OptionList LenientList(OptionSpan entries) {
   return list;
 }
 
-// As a record, whose faults are reported before those of the ranges.
-CurveOptions CurveOptionsOf(OptionSpan list) {
-  auto fields = std::bit_cast<std::array<int32_t, 9>>(kDefaultCurveOptions);
-  for (const auto& [id, value] : list) {
-    if (id < fields.size()) fields[id] = Saturate<int32_t>(value);
-  }
-  return std::bit_cast<CurveOptions>(fields);
-}
-
 void CheckBitDepths(const GRImage_struct* image, const GRImage_struct* templateImage) {
   if (IsOneOf<PixelI16, PixelU16>(templateImage->type))
     ThrowUnless(
@@ -129,8 +117,10 @@ extern "C" Result* ovraMatchGeometricPattern5(const GRImage_struct* image,
   return MatchForC(40640, image, templateImage, options, roi, count, [&] {
     CheckBitDepths(image, templateImage);
     const OptionList list = LenientList(CallerElements(entries, entryCount));
-    const CurveOptions curveOptions = CurveOptionsOf(list);
-    auto setup = WithOptions(SetupOf(options, &curveOptions), list);
+    // Faulty curve options are reported before faulty ranges, as in the other forms.
+    CurveOptions curves = kDefaultCurveOptions;
+    for (const auto& [id, value] : list) SetCurveOption(curves, id, value, FilterCoding::kPlain);
+    auto setup = WithOptions(SetupOf(options, &curves), list);
     setup.advancedOptions = {Entry(22, setup.options.searchMode)};  // keeps stored options out
     return setup;
   });
