@@ -45,49 +45,48 @@ constexpr int kLaneMargin = 4;  // a profile reaches 3 pixels far, and reads one
 
 // LocateEdgeAlongGradient for kLanes points that are no nearer to a border than the margin.
 KERNEL void LocateInLanes(GreyPlane pixels, PointDouble* points) {
-  const ptrdiff_t step = pixels.step;
-  const uint8_t* centres[kLanes];
-  int x[kLanes], y[kLanes], profiles[7][kLanes];
+  int x[kLanes], y[kLanes];
   double downX[kLanes], downY[kLanes];
   for (int i = 0; i < kLanes; ++i) {
     x[i] = int(points[i].x), y[i] = int(points[i].y);
-    centres[i] = &pixels(x[i], y[i]), profiles[3][i] = *centres[i];
-    downX[i] = Fall(centres[i], 1), downY[i] = Fall(centres[i], step);
+    const uint8_t* pixel = &pixels(x[i], y[i]);
+    downX[i] = Fall(pixel, 1), downY[i] = Fall(pixel, pixels.step);
   }
   LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
     const double squared = downX[i] * downX[i] + downY[i] * downY[i];
     const double length = std::sqrt(squared > 0 ? squared : 1);  // even ground stays even
     downX[i] /= length, downY[i] /= length;
   }
-  constexpr int kAway[] = {-3, -2, -1, 1, 2, 3}, kSamples = std::size(kAway);
+  constexpr int kSamples = 7;
   double fx[kSamples][kLanes], fy[kSamples][kLanes];
-  int columns[kSamples][kLanes], rows[kSamples][kLanes];
+  int columns[kSamples][kLanes], rows[kSamples][kLanes], profiles[kSamples][kLanes];
   for (int k = 0; k < kSamples; ++k) {
     LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
-      const double u = x[i] + kAway[k] * downX[i], v = y[i] + kAway[k] * downY[i];
+      const double u = x[i] + (k - 3) * downX[i], v = y[i] + (k - 3) * downY[i];
+      columns[k][i] = int(u), rows[k][i] = int(v);
       fx[k][i] = u - int(u), fy[k][i] = v - int(v);
-      columns[k][i] = int(u) - x[i], rows[k][i] = int(v) - y[i];
     }
   }
   // In a loop of its own: a vector that is read right after its elements were written must wait.
-  uint16_t upper[kSamples][kLanes], lower[kSamples][kLanes];
+  uint16_t upper[kSamples][kLanes], lower[kSamples][kLanes];  // two neighbours each
   for (int k = 0; k < kSamples; ++k) {
     for (int i = 0; i < kLanes; ++i) {
-      const uint8_t* pixel = centres[i] + rows[k][i] * step + columns[k][i];
-      std::memcpy(&upper[k][i], pixel, 2), std::memcpy(&lower[k][i], pixel + step, 2);
+      const uint8_t* pixel = &pixels(columns[k][i], rows[k][i]);
+      std::memcpy(&upper[k][i], pixel, 2), std::memcpy(&lower[k][i], pixel + pixels.step, 2);
     }
   }
   for (int k = 0; k < kSamples; ++k) {
     LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
-      profiles[kAway[k] + 3][i] = Bilinear(upper[k][i] & 255, upper[k][i] >> 8, lower[k][i] & 255,
-                                           lower[k][i] >> 8, fx[k][i], fy[k][i]);
+      profiles[k][i] = Bilinear(upper[k][i] & 255, upper[k][i] >> 8, lower[k][i] & 255,
+                                lower[k][i] >> 8, fx[k][i], fy[k][i]);
     }
   }
   LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
-    double shift = ShiftOfEdge({profiles[0][i], profiles[1][i], profiles[2][i], profiles[3][i],
-                                profiles[4][i], profiles[5][i], profiles[6][i]});
-    shift = std::abs(shift) <= 1 ? shift : 0;
-    points[i] = {x[i] + shift * downX[i], y[i] + shift * downY[i]};
+    const double shift =
+        ShiftOfEdge({profiles[0][i], profiles[1][i], profiles[2][i], profiles[3][i], profiles[4][i],
+                     profiles[5][i], profiles[6][i]});
+    const double kept = std::abs(shift) <= 1 ? shift : 0;
+    points[i] = {x[i] + kept * downX[i], y[i] + kept * downY[i]};
   }
 }
 

@@ -33,7 +33,7 @@ inline PointDouble LocateEdgeNear(GreyPlane pixels, PointDouble point) {
                                  /*checkBorder=*/true);
 }
 
-// The same for many whole pixels at a time, which is three times as fast.
+// Moves whole pixels to where LocateEdgeAlongGradient puts them, three times as fast.
 void MoveOntoEdge(GreyPlane pixels, std::span<PointDouble> points, bool checkBorder);
 
 // Whole degrees, 0 to 360, at the truncated point: 0 when it grows brighter upwards, 90 to the

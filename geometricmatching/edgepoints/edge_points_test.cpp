@@ -373,4 +373,20 @@ TEST(PositionIndex, RunsByRowAndColumnDownToTheLastRow) {
   EXPECT_EQ(order, (std::vector{3, 1, 0, 2}));
 }
 
+TEST(PositionIndex, FindsTheSameInSparseAndFullRows) {
+  for (const int count : {20, 900}) {
+    std::vector<DirectedPoint> entries;
+    for (int i = 0; i < count; ++i) entries.push_back({PixelCentre({i * i % 97, i % 9}), i});
+    const EdgePointIndex index(entries, 9);
+    for (int left = 0; left < 97; ++left) {
+      std::set<int> found, expected;
+      index.ForEachIn(PixelCentre({left, 2}), PixelCentre({left + 3, 6}),
+                      [&](const DirectedPoint& entry) { found.insert(entry.direction); });
+      for (const auto [at, i] : entries)
+        if (at.x >= left && at.x < left + 3 && at.y >= 2 && at.y < 6) expected.insert(i);
+      EXPECT_EQ(found, expected) << count << " from " << left;
+    }
+  }
+}
+
 }  // namespace

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "geometricmatching/features/point_grid.h"
 #include "geometricmatching/features/round_extraction.h"
 #include "geometricmatching/features/target_features.h"
 #include "testing/traced_curves.h"
@@ -30,6 +31,24 @@ MatchCandidates Proposals(const Feature& learnt, std::vector<ModelCurve> curves,
   MatchCandidates candidates;
   learnt.GenerateMatches(target, options, candidates);
   return candidates;
+}
+
+TEST(PointGrid, FindsAllThatLieNear) {
+  PointGrid grid(10);
+  std::vector<PointDouble> points;
+  for (int i = 0; i < 500; ++i) {
+    points.push_back({i * i % 397 - 50.5, i * 7 % 211 - 50.5});
+    grid.Add(points.back());
+  }
+  for (const double reach : {4.0, 25.0, 1e9}) {
+    for (const PointDouble p : points) {
+      const auto isNear = [&](size_t i) { return PointLength(points[i] - p) <= reach; };
+      std::vector<size_t> expected;
+      for (size_t i = 0; i < points.size(); ++i)
+        if (isNear(i)) expected.push_back(i);
+      EXPECT_EQ(grid.Near(p, reach, isNear), expected) << reach;
+    }
+  }
 }
 
 TEST(FeatureChecks, AdmitWhatLearntSizesAndDirectionsCanBecome) {

@@ -22,11 +22,12 @@ class PointGrid {
     for (size_t i = 0; i < points_.size(); ++i) Link(i);
   }
 
-  // Visits all within `reach` of `p`, and some that lie a little further.
+  // Visits all within `reach` of `p`, and some that lie a little further, in no order.
   void ForEachNear(PointDouble p, double reach, auto visit) const {
     const int left = Cell(p.x - reach), right = Cell(p.x + reach);
     const int top = Cell(p.y - reach), bottom = Cell(p.y + reach);
-    if (size_t(right - left + 1) * (bottom - top + 1) > points_.size()) {
+    const size_t cells = size_t(right - left + 1) * (bottom - top + 1);
+    if (cells > points_.size()) {
       for (size_t i = 0; i < points_.size(); ++i) {
         const auto [row, column] = points_[i].cell;
         if (row >= top && row <= bottom && column >= left && column <= right) visit(i);
@@ -62,7 +63,7 @@ class PointGrid {
   static constexpr uint32_t kNone = UINT32_MAX;
 
   int Cell(double coordinate) const { return Saturate<int16_t>(coordinate / cellSize_); }
-  // Several cells may share one. Their number is a power of 2.
+  // The number of chains is a power of 2. Several cells may share a chain.
   size_t ChainOf(std::pair<int, int> cell) const {
     return (cell.first * size_t{0x9E3779B1} + cell.second) & (chains_.size() - 1);
   }

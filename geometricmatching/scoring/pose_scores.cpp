@@ -46,7 +46,7 @@ bool IsEdgeNear(GreyPlane edges, PointDouble at) {
   };
   const double u = at.x + 0.5, v = at.y + 0.5;
   // Away from the borders, all five are read at once: none foretells the others.
-  if (u >= 1 && v >= 1 && u + 1 <= edges.width - 1 && v + 1 <= edges.height - 1) {
+  if (LiesOn(edges, u - 1, v - 1) && LiesOn(edges, u + 1, v + 1)) {
     const int x = int(u), y = int(v);
     return edges(x, y) | edges(int(u - 1), y) | edges(x, int(v - 1)) | edges(int(u + 1), y) |
            edges(x, int(v + 1));

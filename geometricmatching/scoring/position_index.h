@@ -61,7 +61,7 @@ class PositionIndex {
   }
 
  private:
-  static constexpr size_t kFew = 4;  // that are searched one by one
+  static constexpr size_t kFew = 4;  // entries of a row, which are read one by one
 
   int Rows() const { return int(rowStarts_.size()) - 1; }
 

@@ -12,7 +12,7 @@ bool LinesDuplicate(const Line& a, const Line& b) {
   constexpr double kLargestAngle = ToRadians(2), kMeanDistance = 1.5;
   if (UndirectedDifference(a.angle, b.angle) > kLargestAngle) return false;
   const LineSegment first = EndsOf(*a.segment), second = EndsOf(*b.segment);
-  return first.CoverBy(second).covered > 0 &&
+  return first.IsFacing(second) &&
          (first.DistanceTo(second.start) + first.DistanceTo(second.end)) / 2 < kMeanDistance;
 }
 

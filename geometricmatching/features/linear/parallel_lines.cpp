@@ -95,7 +95,7 @@ void MakePairOfParallelLines(const ParallelLines& narrow, const ParallelLines& w
                              std::vector<PairOfParallelLines>& list) {
   const LineSegment first = narrow.Midline();
   LineSegment second = wide.Midline();
-  if (!(first.CoverBy(second).covered > 0)) return;
+  if (!first.IsFacing(second)) return;
   const double separation = second.DistanceTo(narrow.location);
   const double gap = GapBetween(narrow, wide, separation);
   if (!options.gapCheck(gap) || !MayBeFirst(narrow, options) || !MayBeSecond(wide, options)) return;

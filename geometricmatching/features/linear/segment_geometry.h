@@ -29,13 +29,12 @@ struct LineSegment {
   SegmentCover CoverBy(LineSegment other) const {
     return ClipSegmentToLineOverlap(start, end, other.start, other.end);
   }
-  // Whether it covers any of it. Most do not, which this tells sooner.
+  // Whether it covers any of it, without the divisions.
   bool IsFacing(LineSegment other) const {
     const PointDouble along = end - start;
-    const double a = Dot(other.start - start, along), b = Dot(other.end - start, along);
-    const double last = SquaredLength(along);
-    if ((a <= 0 && b <= 0) || (a >= last && b >= last)) return false;
-    return CoverBy(other).covered > 0;
+    const auto [from, to] =
+        std::minmax({Dot(other.start - start, along), Dot(other.end - start, along)});
+    return from < to && to > 0 && from < SquaredLength(along);
   }
   // The length of it on which the projection of `other` falls.
   double OverlapWith(LineSegment other) const { return CoverBy(other).covered * Length(); }
