@@ -4,6 +4,7 @@
 #include <random>
 
 #include "geometry/points.h"
+#include "platform/services/regions/roi_shapes.h"
 #include "testing/images.h"
 
 // distance(point) is negative inside the part. Grey 200 on 50, blurred by a pixel, with noise.
@@ -21,6 +22,24 @@ struct DiscOutline {
   double radius;
 
   double operator()(PointDouble p) const { return PointLength(p - centre) - radius; }
+};
+
+// 191 pixels long and tapering, with a hole in each of its round ends.
+struct LeverOutline {
+  PointDouble hub;  // the middle of the larger end
+  double degrees;
+
+  double operator()(PointDouble pixel) const {
+    constexpr double kLength = 125, kHub = 42, kEnd = 24, kTaper = (kHub - kEnd) / kLength;
+    const PointDouble along = ScreenDirection(degrees), end = hub + kLength * along;
+    const double x = Dot(pixel - hub, along), y = std::abs(Cross(along, pixel - hub));
+    const double slope = std::sqrt(1 - kTaper * kTaper), onSide = x * slope - y * kTaper;
+    const double side =
+        std::max({x * kTaper + y * slope - kHub, -onSide, onSide - kLength * slope});
+    const double body =
+        std::min({side, DiscOutline{hub, kHub}(pixel), DiscOutline{end, kEnd}(pixel)});
+    return std::max({body, -DiscOutline{hub, 20}(pixel), -DiscOutline{end, 9}(pixel)});
+  }
 };
 
 // One disc in each square cell of `pitch` pixels, of varying place and size.

@@ -73,9 +73,10 @@ std::vector<PointDouble> AlignTemplateContour(const GRImage_struct* target, cons
     if (shift >= kLongestShift || scale < kLeastScale || scale > kMostScale) break;
     position = position + map->shift;
     scale *= std::sqrt(map->Determinant());
-    angle += ToDegrees(map->Turn());
+    const double turn = fit.Turn();
+    angle += ToDegrees(turn);
     align();
-    if (shift < kSettled && std::abs(map->Turn()) < kSettled) break;
+    if (shift < kSettled && std::abs(turn) < kSettled) break;
   }
   return aligned;
 }

@@ -34,6 +34,22 @@ TEST(ContourTemplates, AGoodPartLiesOnItsMasterAtAnyAngle) {
   EXPECT_EQ(Outcome(ovraContourLearn(master, &defaults, disc)), kSizesDiffer);
 }
 
+TEST(ContourTemplates, TheFitOfALongPartSettles) {
+  const TestImage master = WithContour(PartImage(240, 120, LeverOutline{{60, 60}, 0}));
+  const SetupData_struct defaults{};
+  ASSERT_TRUE(ovraContourLearn(master, &defaults, nullptr));
+  const auto setup = Owned(ovraContourSetupMatchPattern(nullptr, 1, nullptr, 1, nullptr, 0));
+  const AdvancedSetupDataOption_struct options[] = {{22, 0}, {25, 20}};
+  ASSERT_TRUE(ovraContourAdvancedSetupMatchPattern(setup.get(), options, 2));
+  for (const double angle : {15.5, 105.5, 195.5, 210.5, 345.5}) {
+    const TestImage part = WithContour(PartImage(380, 380, LeverOutline{{190, 190}, angle}));
+    const auto distances = Owned(ovraContourComputeDistances(part, master, setup.get(), 0));
+    ASSERT_EQ(Outcome(bool(distances)), kSuccess) << angle;
+    for (const LineSegment& segment : std::span(distances->pixel, distances->pixelCount))
+      ASSERT_LT(segment.length, 1) << angle;
+  }
+}
+
 TEST(ContourTemplates, ACalibratedPartIsMeasuredInItsUnitsToo) {
   const TestImage master = WithContour(BracketTemplate());
   const AdvancedSetupDataOption_struct allEdgePoints{14, 1};

@@ -70,6 +70,16 @@ TEST(EdgePoints, FindsThePartTurnedScaledHiddenOrReversed) {
   }
 }
 
+TEST(EdgePoints, TellToWhichSideALongPartIsTurned) {
+  const TestImage learnt = PartImage(240, 120, LeverOutline{{60, 60}, 0});
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  for (const double angle : {-1.7, 0.8, 178.3}) {
+    const TestImage scene = PartImage(380, 380, LeverOutline{{190, 190}, angle});
+    const PointDouble middle = PointDouble{190, 190} + 60 * ScreenDirection(angle);
+    EXPECT_TRUE(IsAt(kThorough(scene, learnt), {middle, angle})) << angle;
+  }
+}
+
 // The reference point of this size lies 1.5 pixels beside a pixel of the levels, both ways.
 TEST(EdgePoints, VotesFindTheReferencePointOfAnySizeAtAnyAngle) {
   const TestImage learnt = BracketScene(203, 171, {{{101.5, 85.5}}}, 99);

@@ -1,7 +1,7 @@
 // The affine map that takes points nearest to their partners, from running sums.
 #pragma once
 
-#include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "geometry/points.h"
@@ -15,11 +15,8 @@ struct AffineMap {
     return PointDouble{Dot(xRow, p), Dot(yRow, p)} + shift;
   }
   double Determinant() const { return Cross(xRow, yRow); }
-  // Of the x axis, in radians, counter-clockwise on the screen; the sign is that of the y axis's.
-  double Turn() const {
-    const double turn = std::acos(std::clamp(xRow.x / PointLength({xRow.x, yRow.x}), -1.0, 1.0));
-    return xRow.y < 0 ? -turn : turn;
-  }
+  // In radians, counter-clockwise on the screen.
+  double TurnOfXAxis() const { return std::atan2(-yRow.x, xRow.x); }
 };
 
 // The sums are exact enough for points that are given from somewhere near them.
@@ -46,6 +43,14 @@ class AffineFit {
     AffineMap map{row(xTo_ - to_.x * mean), row(yTo_ - to_.y * mean), {}};
     map.shift = partnerMean - map(mean);
     return map;
+  }
+  // The turn that takes the points nearest to their partners, as above. Pairs along a straight side
+  // tell nothing of the way along it, so the map of a long part is sheared, and an axis of it may
+  // turn away from the partners.
+  double Turn() const {
+    const PointDouble mean = from_ / double(count_);
+    const PointDouble x = xTo_ - to_.x * mean, y = yTo_ - to_.y * mean;
+    return std::atan2(x.y - y.x, x.x + y.y);
   }
 
  private:

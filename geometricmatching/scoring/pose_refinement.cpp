@@ -66,7 +66,7 @@ void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> poi
         std::abs(newScale - scale) <= kLargestScaleChange * scale) {
       match.position = newPosition;
       scale = newScale;
-      angle = WithinOneTurn(ToDegrees(map->Turn()));
+      angle = WithinOneTurn(ToDegrees(map->TurnOfXAxis()));
     }
     if (moved < settled) break;
   }

@@ -37,7 +37,10 @@ typedef struct LCDOptions {
   uint32_t mode;       /* 0: lit segments are darker than the ground; else brighter */
   float threshold;     /* a line crosses segments when its standard deviation is above this */
   uint32_t signOption; /* not 0: look for a minus left of the first digit */
-  uint32_t decimalPointOption; /* not 0: look for a point right of each digit */
+  /* Not 0: look for a point right of each rectangle. Those of ovraFindLCDSegments reach past the
+   * digits, so where gaps are less than a third of the height, the next digit counts as a point:
+   * end the rectangles at the digits, which serves gaps from a quarter up. */
+  uint32_t decimalPointOption;
 } LCDOptions;
 
 /* Replaces an upright rectangle around a display by a rectangle for each digit, from left to right.
