@@ -102,6 +102,21 @@ TEST(QRReader, ReadsSymbolsThatLackSomeOfTheirFixedPatterns) {
   EXPECT_EQ(TextOf(reader.Read(DrawSymbol(modules, {.margin = 0}).image)), "located");
 }
 
+// There the grid misses a third of the modules of two finder patterns.
+TEST(QRReader, ReadsRoundABottle) {
+  constexpr double kHalfAngle = 0.86;  // that the symbol covers, radians
+  constexpr int kPixels = 8;           // a module
+  const SymbolModules flat = EncodeSymbol({BARCODE_QRCODE, "bent", 4, 2});
+  const int size = flat.rows * kPixels;
+  SymbolModules bent{size, size, std::vector<uint8_t>(size * size)};
+  for (int i = 0; i < size * size; ++i) {
+    const double x = (i % size + 0.5) / size * 2 - 1;
+    const double along = std::asin(x * std::sin(kHalfAngle)) / kHalfAngle;  // from -1 to 1
+    bent.ink[i] = flat.at(i / size / kPixels, int((along + 1) / 2 * flat.columns));
+  }
+  EXPECT_EQ(TextOf(QRReader().Read(DrawSymbol(bent, {.moduleSize = 1}).image)), "bent");
+}
+
 TEST(QRReader, ReadsModulesThatAreWiderThanHighWhicheverWayTheyAreTurned) {
   const SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "seen from below", 1, 5});
   for (const double degrees : {0, 90, 180, 270}) {

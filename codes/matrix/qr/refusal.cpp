@@ -18,9 +18,9 @@ SymbolCorners PartWithin(const SymbolCorners& corners, float left, float top, fl
 }
 
 // Of a finder or an alignment pattern, `size` modules wide: a square in a frame, with a ring of the
-// other colour between them. 0 if a quarter of the modules or more have the wrong colour.
+// other colour between them. 0 if more than `mostWrong` modules have the wrong colour.
 float PatternContrast(const GRImage_struct* image, const SymbolCorners& corners, int size,
-                      int32_t polarity) {
+                      int mostWrong, int32_t polarity) {
   const float module = 1 / float(size);
   const SymbolCorners centres = PartWithin(corners, module / 2, module / 2, 1 - module);
   std::vector<float> levels;  // of the modules' centres
@@ -35,9 +35,9 @@ float PatternContrast(const GRImage_struct* image, const SymbolCorners& corners,
   ring /= float(ringCount), others /= float(count - ringCount);
   if ((ring > others) != (polarity == OVRA_CODE_DARK_ON_LIGHT)) return 0;
   const float middle = (ring + others) / 2;
-  int right = 0;
-  for (int i = 0; i < count; ++i) right += (levels[i] > middle) == (isInRing(i) == (ring > others));
-  return 4 * right > 3 * count ? std::abs(ring - others) : 0;
+  int wrong = 0;
+  for (int i = 0; i < count; ++i) wrong += (levels[i] > middle) != (isInRing(i) == (ring > others));
+  return wrong <= mostWrong ? std::abs(ring - others) : 0;
 }
 
 // Whether two thirds of the modules of either timing pattern alternate.
@@ -74,7 +74,8 @@ bool HasTexture(const LevelGrid& cells, float contrast) {
 }  // namespace
 
 float FinderContrast(const GRImage_struct* image, const SymbolCorners& corners, int32_t polarity) {
-  return PatternContrast(image, corners, int(kFinderModules), polarity);
+  constexpr int kMostWrong = 24;  // of 49; bent and styled symbols still decode with as many
+  return PatternContrast(image, corners, int(kFinderModules), kMostWrong, polarity);
 }
 
 float FinderContrast(const GRImage_struct* image, const Hypothesis& place) {
@@ -93,11 +94,11 @@ bool CouldBeSymbol(const GRImage_struct* image, const Hypothesis& place, const L
   if (place.size < kLeastSizeForTiming) return HasTexture(cells, finderContrast);
   if (HasTimingPattern(cells, place.polarity)) return true;
   // Stains may still lie on both, but hardly on the last alignment pattern too.
-  constexpr int kAlignmentSize = 5, kFromEnd = 9;
+  constexpr int kAlignmentSize = 5, kMostWrong = 6, kFromEnd = 9;
   const float module = 1 / float(place.size), first = 1 - kFromEnd * module;
   const SymbolCorners last = PartWithin(place.corners, first, first, kAlignmentSize * module);
   return HasTexture(cells, finderContrast) &&
-         PatternContrast(image, last, kAlignmentSize, place.polarity) > 0;
+         PatternContrast(image, last, kAlignmentSize, kMostWrong, place.polarity) > 0;
 }
 
 }  // namespace qr

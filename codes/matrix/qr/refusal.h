@@ -7,7 +7,7 @@
 namespace qr {
 
 // How far the dark and the light modules of the finder pattern with these outer corners differ, in
-// grey levels, or 0 if a quarter of its modules or more have the wrong colour.
+// grey levels, or 0 if most of its modules have the wrong colour.
 float FinderContrast(const GRImage_struct* image, const SymbolCorners& corners, int32_t polarity);
 
 // The same for a place of Model 1 or 2. It comes from finder patterns, so its grid has them where
