@@ -106,8 +106,9 @@ typedef struct ObjectTrackingResult_struct {
  *
  * An object is not found if it scores below `minimumScore` (0 to 1000; 500 is a good start) or no
  * pixel looks like it; by mean shift, also when more than a quarter of its window has left the
- * frame. It is then looked for at the same place in the next frame. In RGB32 frames the search ends
- * half the window's longer side away.
+ * frame. It is then looked for at the same place in the next frame. In uneven light a white disc
+ * was lost after 10 of 59 frames, and never with a minimum score of 0, which lets the model follow.
+ * In RGB32 frames the search ends half the window's longer side away.
  *
  * The extended tracker scores the upright box around the object. An oblong that turns loses by that
  * (one of 70 x 32 pixels fell from 926 to 339), so start with 300 there. With a minimum score of 0
