@@ -114,9 +114,9 @@ typedef struct BarcodeGradingRequest {
 
 /* The grades of a label, each 'A' to 'D' or 'F'. Most are the mean of ten scans across the outline,
  * rounded up, so bars that are lower than the outline lose, as do those that it does not follow:
- * one flawless turned label in five to ten is graded B or C. Modules of 2 pixels in place of 3 make
- * it C or D, by the blur of the lens alone. Reflectance counts in percent of the scan's brightest
- * point, not of a calibrated white. */
+ * one flawless turned label in five to ten is graded B or C. Give modules 3 pixels or more: at 2,
+ * the blur of the lens alone lowers the grade to C or D. Reflectance counts in percent of the
+ * scan's brightest point, not of a calibrated white. */
 typedef enum BarcodeGrade_enum {
   OVRA_BARCODE_GRADE_OVERALL,         /* each scan's worst grade; the quiet zone has no part */
   OVRA_BARCODE_GRADE_EDGE_COUNT,      /* at least `minimumBarCount` edges */

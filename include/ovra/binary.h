@@ -10,8 +10,8 @@
 
 OVRA_BEGIN
 
-/* 1 on the particles and on all background that has no way to the image's edge, else 0. The gap in
- * a ring of touching particles is filled too, which spoils their count. */
+/* 1 on the particles and on all background that has no way to the image's edge, also between
+ * particles that touch in a ring; else 0. */
 OVRA_API int ovraFillHoles(GRImage_struct* destination, const GRImage_struct* source,
                            int connectivity8);
 

@@ -97,9 +97,9 @@ OVRA_API int ovraSetCoordinateSystem(GRImage_struct* image, const CoordinateSyst
 OVRA_API int ovraSetSimpleCalibration2(GRImage_struct* image, const CalibrationGrid* grid);
 
 /* Places the coordinate system of a model. That of a corrected image is noted but has no effect. To
- * measure in a part's own system, give it the position and calibratedRotation of ovraMatchPattern4,
- * negated for orientation 0, and copy the calibration anew for the next part: the angle always
- * counts from the axes that were learnt. */
+ * measure in a part's own system, take the `position` and `calibratedRotation` of
+ * ovraMatchPattern4, the latter negated for orientation 0. The angle counts from the axes that were
+ * learnt, so copy the learnt calibration back before the next search. */
 OVRA_API int ovraCalibrationSetAxisInfo(GRImage_struct* image, const CoordinateSystem* system);
 
 /* The same by three pixels and their real-world positions, not on one line. The first pair is met

@@ -7,10 +7,7 @@
  * the top and the bottom of the rectangle, but must end before its left and right sides. If it
  * passes through both and is turned by more than the angle range, it is measured between the
  * corners where the rectangle cuts it: a bar of 50 pixels, turned by 20 degrees, is 75 wide in a
- * rectangle of 60 rows.
- *
- * To find nothing to measure is a failure here: NoCurveFound, ClampNoEdges or
- * ClampNoEdgesWithinAngle. */
+ * rectangle of 60 rows. */
 #pragma once
 
 #include "ovra/curves.h"
@@ -55,7 +52,9 @@ typedef struct ClampMaxReport {
  * between two jaws is not measured. The angle is that of the hull, which is made of whole pixels
  * unless the curves are subpixel ones: on long straight sides the distance can be a pixel or two
  * off, and the angle 3 degrees, where subpixel curves leave 0.2. The image is written only for its
- * overlay. Release the report with ovraDispose.
+ * overlay. Release the report with ovraDispose. Nothing to measure is a failure: NoCurveFound,
+ * ClampNoEdges or ClampNoEdgesWithinAngle.
+ *
  * NULL curve options are {0, 75, 0, 10, 10, 10, 5, 0, 0}. Their seeds, 10 pixels apart, suit
  * rectangles of 15 rows and more: of clean bars they miss one in 9 in 12 rows, and one in 4 in 8.
  * With a `rowStep` and `columnStep` of 5 it is one in 20 or fewer. */

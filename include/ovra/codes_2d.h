@@ -69,10 +69,9 @@ typedef struct Code2DReport_struct {
 } Code2DReport_struct;
 
 /* Without options: the first symbol, of either polarity, square and of any error correction. Ask
- * for OVRA_CODE2D_ECC_200_ONLY where there is nothing else: that reads 96 labels of 96, and not 72.
+ * for OVRA_CODE2D_ECC_200_ONLY unless there are older symbols, or one label in four may be missed.
  * A symbol should be 50 pixels wide or more, with modules of about 3 pixels or more, and have a
- * fifth of its width clear on all sides, also towards the region's edge: with a tenth, one clean
- * symbol in ten is missed, and one in three beside other print. */
+ * fifth of its width clear on all sides, also within the region. */
 OVRA_API Code2DReport_struct* ovraReadDataMatrixBarcode(const GRImage_struct* image,
                                                         const ROI_struct* roi,
                                                         const DataMatrixReadOptions_struct* options,

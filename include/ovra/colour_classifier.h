@@ -1,10 +1,9 @@
 /* Sessions of the type OVRA_CLASSIFIER_COLOR, and segmenting an image with one.
  *
  * A region of an RGB32 or HSL32 image is described by 520 features: 256 bins of hue and 256 of
- * saturation, each set summing to about 65535, and 8 of luminance that sum to an eighth of that.
- * A bin that holds more than 65,537 pixels wraps around to a small value: keep regions of even
- * colour below 256 x 256 pixels. Keep a grey background out of them, as its hue is noise: with it
- * 148 of 160 fuses were told right, and without it 158. */
+ * saturation, each set summing to about 65535, and 8 of luminance that sum to an eighth of that. A
+ * bin that holds more than 65,537 pixels wraps around to a small value: keep regions of even colour
+ * below 256 x 256 pixels. Keep grey background out of them, as its hue is noise. */
 #pragma once
 
 #include "ovra/classification.h"

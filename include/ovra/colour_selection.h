@@ -33,10 +33,10 @@ OVRA_API ColorSpectrumInfo* ovraLearnColor(const GRImage_struct* image, const RO
                                            int32_t sensitivity, int32_t saturation);
 
 /* A score for each contour, or one for the whole image: 1000 for equal colours, 0 for none in
- * common, -1000 when either side has no pixels. Colours of one sector are equal, at sensitivity 0
- * even two reds that lie 20 L*a*b* units apart: to hold a shade to a tolerance, compare the means
- * that ovraColorHistogram2 takes in mode 4. The spectrum has 16 to 60 finite values; a negative one
- * has its bin ignored. `count` may be NULL. The result is for ovraDispose. */
+ * common, -1000 when either side has no pixels. Shades of one sector count as equal: to hold a
+ * colour to a tolerance, compare the means that ovraColorHistogram2 takes in mode 4. The spectrum
+ * has 16 to 60 finite values; a negative one has its bin ignored. `count` may be NULL. The result
+ * is for ovraDispose. */
 OVRA_API int32_t* ovraMatchColor(const GRImage_struct* image, const ColorSpectrumInfo* learnt,
                                  const ROI_struct* roi, int32_t* count);
 

@@ -10,9 +10,8 @@ OVRA_BEGIN
  * channel; 4 CIE L*a*b*; 5 CIE XYZ. In modes 0 to 3 each plane runs from 0 to 255. Mode 2 has the
  * saturation of mode 3, not the usual (largest - smallest) / largest.
  *
- * Modes 4 and 5 take the channels as linear in light. Ordinary pictures are not: undo their sRGB
- * curve by ovraColorLookup first, or mid grey has an L* of 76 in place of 54. The mean L*a*b* of a
- * surface (ovraColorHistogram2) is then right to 0.3.
+ * Modes 4 and 5 take the channels as linear in light: undo the sRGB curve of ordinary pictures by
+ * ovraColorLookup first, or mid grey has an L* of 76 in place of 54.
  *
  * The way back is not exact, also for planes that were left as they are: a channel moves by up to
  * 17 levels in mode 1 and 4 in mode 3. Mode 2 cannot tell a tint with a channel at 255 from the

@@ -102,10 +102,9 @@ typedef struct SetupData_struct {
 OVRA_BEGIN
 
 /* A fit replaces the contour's earlier one, unless it fails. WHERE THERE ARE REAL-WORLD POINTS, THE
- * REPORT IS IN REAL-WORLD UNITS. Points within `pixelRadius` of a shape support it; 3 suits most.
- * A line always sheds outliers, and may lean by several degrees along a zigzag such as a thread's
- * outline: ovraFitLine with a `maxIterations` of 1 gives the axis to 0.2 degree. A search among
- * outliers that finds no shape fails. */
+ * REPORT IS IN REAL-WORLD UNITS. Points within `pixelRadius` of a shape support it; 3 suits most. A
+ * line always sheds outliers, and so may lean by several degrees along a thread: there take
+ * ovraFitLine with a `maxIterations` of 1. A search among outliers that finds no shape fails. */
 OVRA_API ContourLineFitReport* ovraContourFitLine(GRImage_struct* contourImage, double pixelRadius);
 OVRA_API ContourCircleFitReport* ovraContourFitCircle(GRImage_struct* contourImage,
                                                       double pixelRadius, uint32_t rejectOutliers);

@@ -42,11 +42,11 @@ OVRA_API int ovraContourLearn(GRImage_struct* templateImage, const SetupData_str
 OVRA_API SetupData_struct* ovraContourSetupMatchPattern(
     const ContourMatchMode* mode, uint32_t subpixel, const CurveParameters* parameters,
     uint32_t useLearnCurveParameters, const MatchRangeEntry* ranges, uint32_t rangeCount);
-/* Applies match options. For distances to a fraction of a pixel, set id 25 to 20: the master is
- * then fitted to the defects too, and a burr of 5.4 pixels reads 4.5 to 5.3. To find the master in
- * every part, add the five of ovra/geometric_match.h and learn with id 13 at 1: of 86 parts all are
- * then judged right, and 81 without. The record is one of ovraContourSetupMatchPattern, or zeros:
- * its `data` is then the caller's to release. */
+/* Applies match options. To find the master in every part, set the five of ovra/geometric_match.h
+ * and learn with id 13 at 1: without, 5 of 86 parts are judged wrong. For distances to a fraction
+ * of a pixel, set id 25 to 20; the master is then fitted to the defects too, and a burr of 5.4
+ * pixels reads 4.5 to 5.3. The record is one of ovraContourSetupMatchPattern, or zeros: its `data`
+ * is then the caller's to release. */
 OVRA_API int ovraContourAdvancedSetupMatchPattern(SetupData_struct* matchSetup,
                                                   const AdvancedSetupDataOption_struct* options,
                                                   uint32_t optionCount);

@@ -7,11 +7,11 @@
  * Horizontal scan lines look for a straight edge, from which the other three sides are sought; each
  * quadrilateral with right angles whose border looks like a finder pattern is sampled as
  * ovra/code_sampling.h describes, and decoded. U8, I16, RGB32, HSL32 and RGB-U64 images are read.
- * To find no symbol is no failure. Other edges use up the search's iterations, so that even a clean
- * symbol is missed on a whole part or beside barcodes: of 96 such labels 4 are read, and 62 with
- * OVRA_DATA_MATRIX_LINE_SEARCH and OVRA_DATA_MATRIX_REFINE_CORNERS. So give a region, for which
- * ovraReadDataMatrixBarcode (ovra/codes_2d.h) finds the corners on all 96. A long rectangle needs
- * the line search if its long side lies 20 to 35 degrees off the horizontal.
+ * To find no symbol is no failure. Other edges use up the search's iterations, so that most symbols
+ * on a whole part or beside barcodes are missed: give a region, which may be tight. Where its place
+ * varies, take it from ovraReadDataMatrixBarcode (ovra/codes_2d.h), or try
+ * OVRA_DATA_MATRIX_LINE_SEARCH. A long rectangle needs the line search if its long side lies 20 to
+ * 35 degrees off the horizontal.
  *
  * Among so many trials a ruined symbol can be corrected to other data by luck: some 1 in 3,000 of
  * those up to 18 x 18 that are damaged beyond their capacity. Most such results have a wrong size,

@@ -38,11 +38,11 @@ typedef struct EdgeOptions {
   uint32_t polarity;             /* EdgePolarity_enum */
   uint32_t kernelSize;           /* samples under the derivative kernel: odd, 3 or more */
   uint32_t width;                /* parallel lines, a pixel apart: odd */
-  float minThreshold;            /* the least strength, in grey levels: best half of the contrast
-                                    that is expected. Noise of 3 levels passes 10 every 2000 pixels,
-                                    and of 4 every 100. Neighbouring extrema merge when they differ
-                                    by less than half of it, or by less than 3: scale float images
-                                    to levels of that order */
+  float minThreshold;            /* the least strength, in grey levels; half of the expected
+                                    contrast is best, as noise of 4 levels passes 10 every 100
+                                    pixels. Neighbouring extrema merge when they differ by less than
+                                    half of it, or by less than 3: scale float images to levels of
+                                    that order */
   uint32_t interpolationType;    /* 0 nearest pixel; 1 and 4 bilinear */
   uint32_t columnProcessingMode; /* ColumnProcessing_enum: how the lines are combined */
 } EdgeOptions;

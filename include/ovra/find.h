@@ -62,10 +62,8 @@ typedef struct CircularEdgeReport {
   uint32_t pointCount; /* the edges used; 0, with a result of zeros, when there is no circle */
 } CircularEdgeReport;
 
-/* Fits a circle to the edges on the spokes of an annulus, leaving outliers out. Small circles
- * measure small: a radius r is short by (width^2 - 1) / (24 r) for the parallel lines of the edge
- * options, and by s^2 / (2 r) for a blur of s pixels. With a blur of 1.3, the diameter of a hole of
- * 18 pixels reads 0.29 less at a width of 3, and 0.22 at 1. */
+/* Fits a circle to the edges on the spokes of an annulus, leaving outliers out. Blur makes small
+ * circles measure small: a diameter of 18 pixels reads 0.1 to 0.3 less, and one of 50 up to 0.1. */
 OVRA_API CircularEdgeReport* ovraFindCircularEdge2(GRImage_struct* image, const ROI_struct* roi,
                                                    const CoordinateSystem* reference,
                                                    const CoordinateSystem* measurement,

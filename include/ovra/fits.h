@@ -30,9 +30,9 @@ typedef struct LineFitReport {
   int32_t usedCount;
 } LineFitReport;
 
-/* The line that most of 2 or more points lie on, or the first one tried that is near half of them:
- * among 5 to 7 points one outlier spoils a third of the fits, so take more. NULL options are the
- * defaults. Release the report with ovraDispose. */
+/* The line that most of 2 or more points lie on. Where there may be outliers, give 8 points or
+ * more: among 5, a single one spoils two fits in five. NULL options are the defaults. Release the
+ * report with ovraDispose. */
 OVRA_API LineFitReport* ovraFitLine(const PointFloat* points, int32_t count,
                                     const LineFitOptions* options);
 

@@ -21,9 +21,8 @@ typedef struct FlatFieldCorrectionOptions {
 } FlatFieldCorrectionOptions;
 
 /* destination = (source - dark) x K / (flatField - dark), truncated; the result and both
- * differences are limited to the type, but not to its bit depth: 12-bit pixels can pass 4095, and
- * ovraLearnPattern6 may then refuse the image. A smaller scale keeps them below. Where the divisor
- * is 0 the factor is 1.
+ * differences are limited to the type. Where the divisor is 0 the factor is 1. 12-bit pixels can
+ * pass 4095, which ovraLearnPattern6 may refuse: a smaller scale keeps them below.
  *
  * The flat field shows an evenly lit, plain scene and `dark`, which may be NULL, no light at all.
  * Both have the source's type and size. K is the scale times the middle one of the distinct values

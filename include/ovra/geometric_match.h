@@ -10,9 +10,8 @@
  * For the exact pose of a part that is neither hidden nor scaled, begin with ovraMatchPattern4
  * (ovra/pattern_match.h) and its options 103 = 1 and 104 = 100. Of 2,000 poses of ten plain parts
  * it leaves 0.1 % more than a pixel or a degree off, feature templates with subpixel curves 1.2 %,
- * and edge points 41 %. Give it the option 100 = 3 as well for a round part whose turn shows in a
- * notch alone, or 100 = 2 if that is narrow: of 72 rings with a keyway it then finds every angle,
- * and feature templates and edge points fewer than half.
+ * and edge points 41 %. For a round part whose turn shows in a notch alone, add 100 = 2: feature
+ * templates and edge points find fewer than half of such angles.
  *
  * The defaults for edge points are made for speed. TO FIND EVERY PART, SET THESE FIVE:
  *

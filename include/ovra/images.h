@@ -19,10 +19,9 @@ OVRA_API int ovraDispose(void* object);
 /* Gives the ring buffer that an acquisition session has lent out back to the driver. */
 OVRA_API int ovraReleaseImage(uint32_t session);
 
-/* Type, size, layout and the address of the pixels, which always lie in the image's own memory: let
- * a camera's driver write its frame there, or copy it row by row, `pixelsPerLine` pixels apart.
- * What is written through the address goes unnoticed, so templates of the old pixels stay on the
- * image: learn them anew, or remove them with ovraRemoveLumenoInfo2. */
+/* Type, size, layout and the address of the pixels. Copy a camera's frame there, row by row,
+ * `pixelsPerLine` pixels apart. What is written through the address goes unnoticed, so templates of
+ * the old pixels stay on the image: learn them anew, or remove them with ovraRemoveLumenoInfo2. */
 OVRA_API int ovraGetImageInfo(const GRImage_struct* image, ImageInfo* info);
 
 /* In pixels, without the border. Either output may be NULL. */

@@ -38,8 +38,8 @@ typedef struct LCDOptions {
   float threshold;     /* a line crosses segments when its standard deviation is above this */
   uint32_t signOption; /* not 0: look for a minus left of the first digit */
   /* Not 0: look for a point right of each rectangle. Those of ovraFindLCDSegments reach past the
-   * digits, so where gaps are less than a third of the height, the next digit counts as a point:
-   * end the rectangles at the digits, which serves gaps from a quarter up. */
+   * digits: end them there where the gaps are less than a third of the height, or the next digit
+   * counts as a point. */
   uint32_t decimalPointOption;
 } LCDOptions;
 

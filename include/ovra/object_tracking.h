@@ -106,13 +106,12 @@ typedef struct ObjectTrackingResult_struct {
  *
  * An object is not found if it scores below `minimumScore` (0 to 1000; 500 is a good start) or no
  * pixel looks like it; by mean shift, also when more than a quarter of its window has left the
- * frame. It is then looked for at the same place in the next frame. In uneven light a white disc
- * was lost after 10 of 59 frames, and never with a minimum score of 0, which lets the model follow.
- * In RGB32 frames the search ends half the window's longer side away.
+ * frame. It is then looked for at the same place in the next frame. In RGB32 frames the search ends
+ * half the window's longer side away.
  *
- * The extended tracker scores the upright box around the object. An oblong that turns loses by that
- * (one of 70 x 32 pixels fell from 926 to 339), so start with 300 there. With a minimum score of 0
- * this tracker updates the model even of an object that it has not found. */
+ * In uneven light take a minimum score of 0, which lets the model follow; the extended tracker then
+ * updates it even when it has not found the object. That tracker scores the upright box around the
+ * object: for an oblong that turns, start with 300. */
 OVRA_API ObjectTrackingResult_struct* ovraObjectTrackingTrackObjects(ObjectTrackingRefnum* session,
                                                                      const GRImage_struct* frame,
                                                                      uint32_t minimumScore);

@@ -10,10 +10,9 @@
  * field and stay in force, up to the first that is refused; a NULL record resets its group to the
  * defaults, which stand in brackets. So after ovraReadOCRFile, pass the records that it filled.
  *
- * Small print reads best enlarged, sample and region alike: of 200 dates in digits 13 pixels high,
- * 46 are misread, and none at three times the size (ovraResample, method 1). The dots of an inkjet
- * need joining, dark ones by ovraGrayMorphology with MorphOpening: with OVRA_OCR_LOCAL that reads
- * all of 120 codes, and 76 without either.
+ * Enlarge small print, also for training: of 200 dates in digits 13 pixels high 46 are misread, and
+ * none at three times the size (ovraResample, method 1). Join the dots of dark inkjet print by
+ * ovraGrayMorphology with MorphOpening, and read it with OVRA_OCR_LOCAL.
  *
  * Images are U8, I16, U16, RGB32 or HSL32, and are read as their conversion to U8; one of 12 bits
  * needs ovraSetBitDepth first, or reads as "". A region is one rectangle or rotated rectangle, or

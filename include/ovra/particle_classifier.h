@@ -34,7 +34,7 @@ typedef struct ParticleAutoThresholdOptions_struct {
 } ParticleAutoThresholdOptions_struct;
 
 /* As in ovraLocalThreshold. At first {0, 0, 32, 32, 0.2}. In uneven light take method 1 and a
- * window as large as the largest part: so 280 of 280 parts were told right, and at first 34. */
+ * window as large as the largest part. */
 typedef struct ParticleLocalThreshold_struct {
   uint32_t method;                   /* 0, 1 or 3; 2 is stored, but then fails on every image */
   uint32_t polarity;                 /* 0: bright particles, 1: dark ones */

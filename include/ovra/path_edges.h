@@ -90,9 +90,8 @@ typedef struct CaliperReport {
 } CaliperReport;
 
 /* All pairs of edges along 5 or more pixels that have the pattern and the distance, neighbours or
- * not: 16 pins give 136 pairs at any distance, and 16 at that of their width. The caliper always
- * uses the 90 % level: OVRA_LOCATE_DERIVATIVE_PEAK, and any value above it or below 0, means the
- * cubic spline here. */
+ * not: without a distance, 16 pins give 136 pairs. The caliper always uses the 90 % level:
+ * OVRA_LOCATE_DERIVATIVE_PEAK, and any value above it or below 0, means the cubic spline here. */
 OVRA_API CaliperReport* ovraCaliperTool(const GRImage_struct* image, const Point_struct* points,
                                         int32_t count, const EdgeOptions_v1* edgeOptions,
                                         const CaliperOptions* options, int32_t* pairCount);

@@ -8,8 +8,8 @@ OVRA_BEGIN
 
 /* A match in pixels and in the real world; the fields are those of PatternMatchRecord. Without a
  * calibration both are the same. With one, the rotation lies above 0 and up to 360: an unturned
- * match has 360. Real-world angles too count counter-clockwise on the screen, so where the y axis
- * runs down, as in every corrected image, the angle from x towards y is 360 less that. */
+ * match has 360. Both rotations count counter-clockwise on the screen, whichever way the y axis
+ * runs. */
 typedef struct PatternMatchRecord4 {
   PointFloat position, calibratedPosition;
   float rotation, calibratedRotation;
@@ -20,8 +20,8 @@ typedef struct PatternMatchRecord4 {
 
 /* Returns the best `requested` (at least 1) matches that reach `minimumScore` (0 to 1000), the best
  * first, and their number in `matchCount`. Free them with ovraDispose; null is a failure. Any
- * number of threads may match one template at a time. A score by grey values is 1000 times their
- * correlation: to see that a part is missing ask for 800, as its shadow alone can reach 700.
+ * number of threads may match one template at a time. By grey values 800 is a good start, as the
+ * shadow of a missing part can reach 700.
  *
  * The images are both U8, I16 or U16, and of one bit depth. `algorithm` is 1 for sample points, 2
  * for grey values, or 3 for gradient directions, which bear uneven light, though it costs them
@@ -44,11 +44,10 @@ typedef struct PatternMatchRecord4 {
  * 1 asks for sub-pixel precision. Those of algorithms 2 and 3, with their defaults:
  *
  *   100   -1  The pyramid level to start at, 0 to 10; -1 is the learnt one. A turned search cannot
- *             start below the learnt initial level. A hard shadow across the pattern can
- *             hide it on the coarse levels: 2 finds it then, but takes longer. They also hide the
- *             notch that tells the turn of a round part: of 72 rings with a keyway 4 are reported
- *             up to 134 degrees off, at scores above 930, and none with 3. Where the keyway is only
- *             a tenth of the radius wide, that leaves 20 of 450 wrong, and 2 leaves 5.
+ *             start below the learnt initial level. 2 takes twice as long, but finds what the
+ *             coarse levels hide: a pattern under a hard shadow, or the notch that alone tells the
+ *             turn of a round part. Of 250 rings with notches of 5 pixels or more, 47 are reported
+ *             at a wrong angle by default, and 3 with 2.
  *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
  *             instead of 0.3. Only the best `requested` + 25 candidates go on.
  *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance. Give

@@ -2,8 +2,8 @@
  * wide; ovra/codes_2d.h describes the region and the reports. ECIs and the control block of a macro
  * symbol are left out of the data. Two check codewords are kept for telling a wrong read, so level
  * 0 corrects nothing. The corners lie a few pixels outside the symbol and follow the picture, not
- * the symbol's own top. Where a blot cuts a symbol in two, and with one clean symbol in fifty, they
- * hold only the part that was read. */
+ * the symbol's own top. In one clean symbol in fifty, and where a blot cuts one in two, they hold
+ * only the part that was read. */
 #pragma once
 
 #include "ovra/codes_2d.h"

@@ -58,14 +58,13 @@ OVRA_API ContourID ovraAddLineContour(ROI_struct* roi, Point_struct start, Point
 /* Height and width must not be negative. */
 OVRA_API ContourID ovraAddRectContour(ROI_struct* roi, Rect_struct rect);
 OVRA_API ContourID ovraAddOvalContour(ROI_struct* roi, Rect_struct box);
-/* The corners of a polygon or a polyline. They are copied; a negative count is 0. The pixels of its
- * outline belong to a polygon, as they do to an annulus. */
+/* The corners of a polygon, which includes its outline, or of a polyline. They are copied; a
+ * negative count is 0. */
 OVRA_API ContourID ovraAddClosedContour(ROI_struct* roi, const Point_struct* points, int count);
 OVRA_API ContourID ovraAddOpenContour(ROI_struct* roi, const Point_struct* points, int count);
 OVRA_API ContourID ovraAddAnnulusContour(ROI_struct* roi, Annulus annulus);
 /* The two versions do the same. At angle 0 the pixels are those of the upright rectangle. A slanted
- * one covers those whose centres lie within its own outermost centres, and so a row and a column
- * less: of 10 x 10 pixels 80 are left. */
+ * one covers about a row and a column less: 80 pixels for 10 x 10. */
 OVRA_API ContourID ovraAddRotatedRectContour(ROI_struct* roi, RotatedRect rect);
 OVRA_API ContourID ovraAddRotatedRectContour2(ROI_struct* roi, RotatedRect rect);
 

@@ -186,8 +186,8 @@ OVRA_API int ovraInterpolateDisparityImage2(const GRImage_struct* source,
 
 /* How many disparities, a multiple of 16, lie between infinity and `minDepth`, and the depth that
  * so many reach. Infinity lies at the disparity -Q[3][3] / Q[3][2], which is 0 only for parallel
- * cameras: else begin `minDisparity` at the multiple of 16 below it, and search 16 more, or near
- * objects are lost. A `width` other than -1 limits the number to about half of it. */
+ * cameras. For others begin `minDisparity` at the multiple of 16 below it and search 16 more, or
+ * near objects are lost. A `width` other than -1 limits the number to about half of it. */
 OVRA_API int ovraGetMaxDisparityFromMinDepth(const double* Q, const uint32_t* rows,
                                              const uint32_t* columns, double minDepth,
                                              int32_t width, int32_t* maxDisparity, double* depth);
