@@ -70,13 +70,17 @@ TEST(EdgePoints, FindsThePartTurnedScaledHiddenOrReversed) {
   }
 }
 
-TEST(EdgePoints, TellToWhichSideALongPartIsTurned) {
-  const TestImage learnt = PartImage(240, 120, LeverOutline{{60, 60}, 0});
-  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
-  for (const double angle : {-1.7, 0.8, 178.3}) {
-    const TestImage scene = PartImage(380, 380, LeverOutline{{190, 190}, angle});
-    const PointDouble middle = PointDouble{190, 190} + 60 * ScreenDirection(angle);
-    EXPECT_TRUE(IsAt(kThorough(scene, learnt), {middle, angle})) << angle;
+TEST(EdgePoints, TellHowFarALongPartIsTurned) {
+  for (const int learntAt : {0, 90}) {
+    const auto lever = [](int size, double degrees) {
+      const PointDouble middle{size / 2.0, size / 2.0};
+      return PartImage(size, size, LeverOutline{middle - 60 * ScreenDirection(degrees), degrees});
+    };
+    const TestImage learnt = lever(240, learntAt);
+    ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+    for (const double angle : {-1.7, 0.8, 178.3})
+      EXPECT_TRUE(IsAt(kThorough(lever(380, learntAt + angle), learnt), {{190, 190}, angle}))
+          << angle << " from " << learntAt;
   }
 }
 

@@ -16,7 +16,10 @@ struct AffineMap {
   }
   double Determinant() const { return Cross(xRow, yRow); }
   // In radians, counter-clockwise on the screen.
-  double TurnOfXAxis() const { return std::atan2(-yRow.x, xRow.x); }
+  double TurnOf(PointDouble axis) const {
+    const PointDouble turned{Dot(xRow, axis), Dot(yRow, axis)};
+    return std::atan2(Cross(turned, axis), Dot(turned, axis));
+  }
 };
 
 // The sums are exact enough for points that are given from somewhere near them.
@@ -44,9 +47,8 @@ class AffineFit {
     map.shift = partnerMean - map(mean);
     return map;
   }
-  // The turn that takes the points nearest to their partners, as above. Pairs along a straight side
-  // tell nothing of the way along it, so the map of a long part is sheared, and an axis of it may
-  // turn away from the partners.
+  // The turn that takes the points nearest to their partners, as above. An axis of the map may turn
+  // away from them, since pairs along a straight side tell nothing of the way along it.
   double Turn() const {
     const PointDouble mean = from_ / double(count_);
     const PointDouble x = xTo_ - to_.x * mean, y = yTo_ - to_.y * mean;

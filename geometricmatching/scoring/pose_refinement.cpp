@@ -1,9 +1,11 @@
 #include "geometricmatching/scoring/pose_refinement.h"
 
 #include <cfloat>
+#include <ranges>
 
 #include "frame/iterations.h"
 #include "geometricmatching/scoring/affine_fit.h"
+#include "geometry/scatter.h"
 
 namespace GeometricMatching {
 namespace {
@@ -45,11 +47,27 @@ AffineFit CollectPartners(const EdgePointIndex& target, std::span<const Directed
   return fit;
 }
 
+// The axis whose turn is the part's: the x axis, or the long one of a part that spreads over twice
+// as far along it as across. The pairs at its long sides tell only how that axis turns.
+PointDouble GuidingAxis(std::span<const DirectedPoint> points) {
+  constexpr double kLong = 2;
+  const auto places = std::views::transform(points, &DirectedPoint::at);
+  const PointDouble middle = CentroidOf(places);
+  Scatter spread;
+  for (const PointDouble place : places) spread.Add(place - middle);
+  const double sum = spread.xx + spread.yy, x = spread.xx - spread.yy, y = 2 * spread.xy;
+  const double difference = std::hypot(x, y);
+  if (sum + difference <= kLong * kLong * (sum - difference)) return {1, 0};
+  const double angle = std::atan2(y, x) / 2;
+  return {std::cos(angle), std::sin(angle)};
+}
+
 }  // namespace
 
 void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
                 PartnerRule rule, int iterations, double convergence, GeometricMatch& match) {
   const double settled = convergence > 0 ? convergence * convergence : 1e-6;
+  const PointDouble axis = GuidingAxis(points);
   double angle = match.angle, scale = match.scale;
   const double reach = std::max(scale, 1.0), firstRadius = reach * kFirstRadius;
   for (int i = 0; i < std::min(iterations, kMostIterations); ++i) {
@@ -66,7 +84,7 @@ void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> poi
         std::abs(newScale - scale) <= kLargestScaleChange * scale) {
       match.position = newPosition;
       scale = newScale;
-      angle = WithinOneTurn(ToDegrees(map->TurnOfXAxis()));
+      angle = WithinOneTurn(ToDegrees(map->TurnOf(axis)));
     }
     if (moved < settled) break;
   }
