@@ -100,6 +100,22 @@ TEST(EdgePoints, VotesFindTheReferencePointOfAnySizeAtAnyAngle) {
   EXPECT_LT(PointLength(bias), 1);
 }
 
+TEST(EdgePoints, VotesReachTheLastColumnOfAnOddImage) {
+  const auto boxLeftOf = [](int width, int column) {
+    return GeneratedImage<PixelU8>(width, 60, [&](int x, int y) {
+      return std::abs(x - column + 20) < 12 && std::abs(y - 30) < 16 ? 200 : 20;
+    });
+  };
+  const TestImage learnt = boxLeftOf(80, 40);
+  const GHTAdvancedLearnOptions_struct halved{100, 100, 0, 0, 2};
+  ASSERT_TRUE(ovraLearnGeometricPattern2(learnt, {}, 0, nullptr, &halved, nullptr));
+  EdgePointSearch unrefined{.entries = {{22, 1}, {19, 1}}};
+  unrefined.options.mode = 0;
+  const auto matches = unrefined(boxLeftOf(85, 84), learnt);
+  ASSERT_EQ(matches.size(), 1u);
+  EXPECT_EQ(matches[0].pixel.position.x, 84);
+}
+
 TEST(EdgePoints, ReportsTheOffsets) {
   const auto matches =
       kThorough(SceneOf({kPose.at, 90}), Learnt({100, 100, 0, 360, 0}, {10, 0}, 300));

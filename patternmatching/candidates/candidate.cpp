@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 namespace PatternMatching {
 
@@ -20,7 +21,7 @@ Candidates CandidatesOf(std::span<const PatternMatchRecord> matches) {
 }
 
 void BestCandidates::Insert(const Candidate& candidate) {
-  if (!(candidate.score > cut_)) return;
+  if (candidate.score < cut_ || (candidate.score == cut_ && ties_ == TieOrder::kArrival)) return;
   held_.push_back(candidate);
   if (held_.size() / 2 >= capacity_) Prune();
 }
@@ -35,10 +36,14 @@ Candidates BestCandidates::Take() && {
 }
 
 void BestCandidates::Prune() {
-  SortByScore(held_);
+  if (ties_ == TieOrder::kArrival) {
+    SortByScore(held_);
+  } else {
+    std::ranges::sort(held_, {}, [](const Candidate& c) { return std::tuple(-c.score, c.x, c.y); });
+  }
   if (held_.size() <= capacity_) return;
-  cut_ = held_[capacity_].score;
   held_.resize(capacity_);
+  cut_ = held_.empty() ? kTop<double> : held_.back().score;
 }
 
 }  // namespace PatternMatching

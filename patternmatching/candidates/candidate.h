@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "ovra/match_records.h"
+#include "platform/kernels/numbers.h"
 
 namespace PatternMatching {
 
@@ -25,12 +26,16 @@ void SortByScore(Candidates& candidates);
 // The candidates of a caller's matches. A score that is NaN counts as 0.
 Candidates CandidatesOf(std::span<const PatternMatchRecord> matches);
 
+// Among equal scores: the first that arrived, or those of the lowest x and then y.
+enum class TieOrder { kArrival, kColumns };
+
 // Keeps the best of what it is given. Its memory follows what it holds, not its capacity.
 class BestCandidates {
  public:
-  explicit BestCandidates(size_t capacity) : capacity_(capacity) {}
+  explicit BestCandidates(size_t capacity, TieOrder ties = TieOrder::kArrival)
+      : capacity_(capacity), ties_(ties) {}
 
-  // A score that is not above this would be dropped. It never falls.
+  // A lower score would be dropped, and by arrival an equal one too. It never falls.
   double cut() const { return cut_; }
 
   void Insert(const Candidate& candidate);
@@ -41,7 +46,8 @@ class BestCandidates {
   void Prune();
 
   size_t capacity_;
-  double cut_ = -1;
+  TieOrder ties_;
+  double cut_ = kBottom<double>;
   Candidates held_;
 };
 

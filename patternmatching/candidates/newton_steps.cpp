@@ -22,7 +22,8 @@ class Refiner {
 
   // Returns whether the candidate stays.
   bool Refine(Candidate& candidate, const NewtonPass& pass) {
-    Pose pose{candidate.x, candidate.y, rules_.turns ? ToRadians(candidate.angle) : 0};
+    const double start = rules_.turns ? ToRadians(candidate.angle) : 0;
+    Pose pose{candidate.x, candidate.y, start};
     bool converged = !pass.mustConverge, allowed = IsAllowed(candidate.angle);
     for (int k = 0; k < pass.steps; ++k) {
       const std::optional<Pose> step = StepAt(pose);
@@ -40,7 +41,9 @@ class Refiner {
     }
     candidate.x = float(pose.x);
     candidate.y = float(pose.y);
-    if (rules_.turns) candidate.angle = WithinOneTurn(ToDegrees(pose.radians));
+    // An angle that stays the same keeps clear of rounding: it may be the bound of a range.
+    if (pose.radians != start) candidate.angle = ToDegrees(pose.radians);
+    if (rules_.turns) candidate.angle = WithinOneTurn(candidate.angle);
     if (rules_.scores)
       candidate.score = Limited(DotProductF32(SampleAt(pose), set_.values), 0.0, 1.0);
     return converged && (allowed || pass.keepsAnyAngle);

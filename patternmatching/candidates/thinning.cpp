@@ -17,10 +17,13 @@ void RemoveCloseTurnedMatches(Candidates& candidates, int squaredDistance, bool 
     Candidate given, middle;
   };
   std::vector<Placed> placed;
+  // Half the template is added twice. Distances stay the same, but the rounding to floats decides
+  // on candidates that lie just as far apart as the limit, which whole positions often do.
+  const Point_struct half{width / 2, height / 2};
   for (const Candidate& c : candidates) {
     const auto [x, y] = CounterClockwiseTurn(c.angle * kDecimalRadiansPerDegree)
-                            .About(PixelCentre(pivot), PixelCentre({width / 2, height / 2}));
-    placed.push_back({c, {float(c.x + x), float(c.y + y)}});
+                            .About(PixelCentre(pivot), PixelCentre(half));
+    placed.push_back({c, {float(c.x + half.x + x), float(c.y + half.y + y)}});
   }
   const auto repeats = [&](const Placed& better, const Placed& other) {
     return !(keepEqualScores && better.given.score == other.given.score) &&

@@ -144,7 +144,7 @@ void FitRows(int count, const StripPairs* pairs, std::span<const PairedRow> rows
   WithWidestPairProducts(fit, count);
 }
 
-// Marks the positions that have the contrast and may score above `cut`; false if there are none.
+// Marks the positions that have the contrast and may score `cut` or more; false if there are none.
 KERNEL bool MarkPromising(const Strip& strip, int leastContrast, double cut, int32_t* marks) {
   constexpr float kSlack = 0.999f;  // for the rounding of floats; scores decide in the end
   const float bound = cut < 0 ? kBottom<float> : float(cut * cut) * kSlack;
@@ -153,7 +153,7 @@ KERNEL bool MarkPromising(const Strip& strip, int leastContrast, double cut, int
     const float weighted = strip.weighted[x];
     const auto squares = float(int32_t(std::min<uint32_t>(strip.squares[x], INT32_MAX)));
     marks[x] =
-        (strip.contrast[x] >= leastContrast) & (weighted * std::abs(weighted) > bound * squares);
+        (strip.contrast[x] >= leastContrast) & (weighted * std::abs(weighted) >= bound * squares);
     any |= marks[x];
   }
   return any;
@@ -233,13 +233,13 @@ Candidates ScanGrid(const GridScan& scan, std::span<const GridLine> lines, size_
   std::vector<Candidates> bands(lines.size());
   const auto scanBand = [&](int begin, int end) {
     LineScanner scanner(scan, window, rows);
-    BestCandidates best(capacity);
+    BestCandidates best(capacity, scan.ties);
     for (int i = begin; i < end; ++i) scanner.Scan(lines[i], best);
     bands[begin] = std::move(best).Take();
   };
   const size_t work = scan.points.size() * (rows.size() / 4 + 2) * scan.window.width / scan.step;
   ParallelRows(int(lines.size()), work, scanBand, WorkClass::kMatching);
-  BestCandidates best(capacity);
+  BestCandidates best(capacity, scan.ties);
   for (const Candidates& band : bands) best.Insert(band);
   return std::move(best).Take();
 }

@@ -42,11 +42,12 @@ struct GridScan {
   std::span<const GridRow> rows;
   int step;
   int leastContrast;  // positions whose samples span less are skipped
-  // Not negative, and not above dot * weight / sqrt(squares) where that is positive.
+  // Not above dot * weight / sqrt(squares) where that is positive, and else not above 0.
   FunctionRef<double(const GridFit&)> score;
+  TieOrder ties = TieOrder::kArrival;
 };
 
-// The best `capacity` positions; of equals, those that come first in the lines.
+// The best `capacity` positions. Equals arrive as they stand in the lines.
 Candidates ScanGrid(const GridScan& scan, std::span<const GridLine> lines, size_t capacity);
 
 }  // namespace PatternMatching

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 
 namespace PatternMatching {
 namespace {
@@ -18,7 +17,7 @@ std::array<int16_t, 2 * kRingSize> TwiceAround(const SampleRing& ring) {
 
 double RingScore(const SampleRing& ring, int32_t dot, uint32_t squares) {
   const double factor = FixedPointFactor(squares, ring.generation);
-  return std::max(std::min<double>(factor * dot, ring.sumOfSquares), 0.0);
+  return std::min<double>(factor * dot, ring.sumOfSquares);
 }
 
 }  // namespace
@@ -36,12 +35,10 @@ Candidates RingSearch::Scan(size_t capacity) const {
   const Point_struct first = FirstPosition(), last = LastPosition();
   std::vector<GridLine> lines;
   for (int y = first.y; y <= last.y; y += ring.gridStep) lines.push_back({y, first.x, last.x});
-  Candidates found = Scan(lines, capacity);
-  std::ranges::sort(found, {}, [](const Candidate& c) { return std::tuple(-c.score, c.x, c.y); });
-  return found;
+  return Scan(lines, capacity, TieOrder::kColumns);
 }
 
-Candidates RingSearch::Scan(std::span<const GridLine> lines, size_t capacity) const {
+Candidates RingSearch::Scan(std::span<const GridLine> lines, size_t capacity, TieOrder ties) const {
   const auto twice = TwiceAround(ring);
   // The first generation divides by a truncated norm, which is at least half the true one.
   const float weight = ring.generation == Generation::kFirst ? 2 * kNorm : kNorm;
@@ -51,7 +48,7 @@ Candidates RingSearch::Scan(std::span<const GridLine> lines, size_t capacity) co
       rows.push_back({{&twice[shift], kRingSize}, weight, double(shift * kDegreesPerShift)});
   }
   const auto score = [&](const GridFit& fit) { return RingScore(ring, fit.dot, fit.squares); };
-  return ScanGrid({window, ring.points, rows, ring.gridStep, leastContrast, score}, lines,
+  return ScanGrid({window, ring.points, rows, ring.gridStep, leastContrast, score, ties}, lines,
                   capacity);
 }
 
@@ -78,12 +75,12 @@ Candidates RingSearch::SearchNeighbourhoods(const Candidates& candidates) const 
   Candidates moved;
   for (const Candidate& candidate : candidates) {
     const auto left = int(candidate.x) - reach, top = int(candidate.y) - reach;
-    Candidate best{.score = -1};
+    Candidate best{.score = kBottom<double>};
     for (int x = std::max(left, first.x); x <= std::min(left + 2 * reach, last.x); ++x) {
       for (int y = std::max(top, first.y); y <= std::min(top + 2 * reach, last.y); ++y)
         tryPosition(x, y, best);
     }
-    if (best.score >= 0) moved.push_back(best);
+    if (best.score > kBottom<double>) moved.push_back(best);
   }
   SortByScore(moved);
   return moved;

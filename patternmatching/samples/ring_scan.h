@@ -8,7 +8,7 @@ namespace PatternMatching {
 
 // A candidate has the position of the template's top left pixel, about which the ring lies as it
 // does in the template, an angle of 6 degrees for each step of the ring's best shift, and a whole
-// score from 0 to the ring's sum of squares.
+// score up to the ring's sum of squares.
 struct RingSearch {
   GreyPlane window;
   const SampleRing& ring;
@@ -22,7 +22,8 @@ struct RingSearch {
   // The best positions of the ring's grid; equal ones column by column.
   Candidates Scan(size_t capacity) const;
   // The same for lines within those positions; equal ones line by line.
-  Candidates Scan(std::span<const GridLine> lines, size_t capacity) const;
+  Candidates Scan(std::span<const GridLine> lines, size_t capacity,
+                  TieOrder ties = TieOrder::kArrival) const;
 
   // Moves each to the best position of its grid cell. Those that find no contrast are dropped.
   Candidates SearchNeighbourhoods(const Candidates& candidates) const;

@@ -95,7 +95,7 @@ TEST(GridScanThreads, KeepsWhatScoringEveryPositionKeeps) {
     for (int i = 0; i < 3; ++i)
       rows.push_back({{&values[i], size_t(count)}, 1 + 0.1f * i, 10.0 * i});
     const auto score = [](const GridFit& fit) {
-      return std::max(fit.dot * double{fit.row.weight} / std::sqrt(fit.squares), 0.0);
+      return std::floor(fit.dot * double{fit.row.weight} / std::sqrt(fit.squares) / 8);  // ties
     };
     const int contrast = count > 5 ? 245 : 150;
 
@@ -116,12 +116,16 @@ TEST(GridScanThreads, KeepsWhatScoringEveryPositionKeeps) {
           expected.push_back({float(x), float(y), score({best, dot(best), squares}), best.angle});
       }
     }
-    SortByScore(expected);
-    for (const size_t capacity : {expected.size(), size_t{30}}) {
-      expected.resize(capacity);
-      EXPECT_TRUE(ScanGrid({pixels, points, rows, step, contrast, score}, lines, capacity) ==
-                  expected)
-          << step;
+    for (const TieOrder ties : {TieOrder::kArrival, TieOrder::kColumns}) {
+      if (ties == TieOrder::kColumns)
+        std::ranges::sort(expected, {}, [](const Candidate& c) { return std::pair(c.x, c.y); });
+      SortByScore(expected);
+      for (const size_t capacity : {expected.size(), expected.size() * 4 / 5, size_t{30}}) {
+        const Candidates best(expected.begin(), expected.begin() + capacity);
+        EXPECT_TRUE(
+            ScanGrid({pixels, points, rows, step, contrast, score, ties}, lines, capacity) == best)
+            << step << " " << capacity;
+      }
     }
   }
 }

@@ -48,10 +48,6 @@ class PoseGrid {
   std::array<int, 360> places_;
 };
 
-Point_struct LevelExtent(const Search& search, const GHTTemplateLevel& level) {
-  return {search.Extent().x / int(level.factor), search.Extent().y / int(level.factor)};
-}
-
 // Votes point to the level's centre, a whole pixel of it. The way from there to the reference point
 // turns and grows with the part.
 void MoveToCell(GeometricMatch& candidate, const GHTTemplateLevel& level, Point_struct cell) {
@@ -145,7 +141,9 @@ void RefineCandidate(const Search& search, const GHTTemplateLevel& level, const 
   const int side = wide ? kWidestWindow : search.Mode() == kBalancedSearch ? 9 : 5, half = side / 2;
 
   const auto [x, y] = CellOf(candidate, level);
-  const auto [width, height] = LevelExtent(search, level);
+  // Unlike the coarse search, this one reaches the last column and row of an odd image.
+  const int width = DivideRoundingUp(search.Extent().x, int(level.factor));
+  const int height = DivideRoundingUp(search.Extent().y, int(level.factor));
   const int reach = search.VoterReach() / int(level.factor);
   const std::vector<Voter> voters =
       VotersIn(edges, {std::max(1, x - reach), std::max(1, y - reach)},
@@ -187,7 +185,8 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
   const auto [firstRow, lastRow] =
       poses.Rows(search.setup.scaleRange.first, search.setup.scaleRange.second);
   const std::vector<int> angles = SearchedAngles(search, poses.learnt());
-  const Point_struct extent = LevelExtent(search, level);
+  const Point_struct extent{search.Extent().x / int(level.factor),
+                            search.Extent().y / int(level.factor)};
   const auto voters = VotersIn(edges, {1, 1}, {extent.x - 2, extent.y - 2}, options.contrastMode);
   const int spread = firstRow == lastRow ? ComputeGHTVoteSpread(search, poses.At(firstRow, 0)) : 3;
   const size_t capacity = std::max<size_t>(2 * search.matchCount, options.candidateListSize);

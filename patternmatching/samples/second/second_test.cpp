@@ -124,6 +124,19 @@ TEST(SampleMatching, RangesAndRegionsSelectTheirParts) {
   }
 }
 
+// The part lies 2 degrees outside, so that no step may turn the pose found at the bound.
+TEST(SampleMatching, ARangeHoldsItsBounds) {
+  const TestImage pattern = LearntPart();
+  for (const auto& [range, bound] :
+       {std::pair{RotationAngleRange{120, 140}, 120}, {{280, 300}, 300}}) {
+    const double outside = bound + (bound == range.lower ? -2 : 2);
+    const Matches matches =
+        Find(TrayOfParts(100, 100, {{50, 50, outside}}), pattern, {.level = 1, .ranges = {range}});
+    ASSERT_EQ(matches.size(), 1u) << bound;
+    EXPECT_EQ(matches[0].rotation, bound);
+  }
+}
+
 TEST(SampleMatching, RangesChooseAmongTheAnglesOfASymmetricPart) {
   const auto symmetric = [](int width, int height, std::vector<PartPose> parts) {
     for (const PartPose part : std::vector(parts))

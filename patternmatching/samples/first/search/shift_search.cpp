@@ -86,7 +86,7 @@ class ShiftMatcher {
     const SampleValues region{std::span(set_.regionValues).first(count), grid_.sumOfSquares};
     const GridRow row{region.values, kAboveAnyFactor, 0};
     const auto score = [&](const GridFit& fit) {
-      return double(std::max(region.ScoreOf(fit.dot, fit.squares), 0));
+      return double(region.ScoreOf(fit.dot, fit.squares));
     };
     return ScanGrid({search_.window,
                      std::span(set_.points).first(count),
