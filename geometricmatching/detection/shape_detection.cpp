@@ -72,6 +72,7 @@ class Detection {
     model.shape->UpdateSizeRanges(ranges);
     ExtractionOptionsTable table = MatchExtractionOptions(ranges, options);
     table.legs.reset();  // not even with occlusion is a rectangle detected by one of its ends
+    table.corners = false;
     target.emplace(search_.image, search_.curveOptions, search_.roi, table,
                    /*useCalibration=*/false, /*smoothCurves=*/false);
     MatchCandidates candidates;

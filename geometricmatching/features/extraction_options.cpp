@@ -15,6 +15,7 @@ void MergeEntry(std::optional<Options>& entry, const std::optional<Options>& oth
 }  // namespace
 
 void ExtractionOptionsTable::Merge(const ExtractionOptionsTable& other) {
+  corners |= other.corners;
   polylines.minLength = std::min(polylines.minLength, other.polylines.minLength);
   polylines.tolerance = std::min(polylines.tolerance, other.polylines.tolerance);
   MergeEntry(circles, other.circles);

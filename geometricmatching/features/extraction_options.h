@@ -21,6 +21,7 @@ struct SizeRanges {
 // A kind without an entry is not extracted.
 struct ExtractionOptionsTable {
   bool learning = false;
+  bool corners = true;  // whether they are matched; some are also parts of other features
   PolylineExtractionOptions polylines{};
   std::optional<ExtractionOptionsWithMinFeatureStrength> circles, arcs, closedCurves;
   std::optional<SymmetrySearch> symmetry;

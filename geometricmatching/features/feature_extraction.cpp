@@ -39,7 +39,8 @@ void ExtractFromSegments(ModelCurve& curve, FeatureContainers& features,
   const size_t firstCircle = features.circles.size(), firstArc = features.arcs.size();
   ExtractPolylineSegments(curve, table.polylines, features.corners);
   const size_t realCornerCount = features.corners.size() - firstCorner;
-  GenerateVirtualCorners(curve, table.learning, features.corners);
+  if (table.corners || (table.rectangles && table.rectangles->virtualRectangles))
+    GenerateVirtualCorners(curve, table.learning, features.corners);
   const auto corners = std::span(features.corners).subspan(firstCorner);
   if (ExtractCircleFeature(curve, corners, features, table)) return;
 
@@ -105,6 +106,7 @@ void ExtractCurveFeatures(FeatureContainers& features, const ExtractionOptionsTa
   } else {
     ExtractInParallel(features, extract);
   }
+  if (!table.corners) return;
   SuppressCornersOfUsedSegments(features.corners);
   SuppressDuplicateCorners(features.corners);
 }

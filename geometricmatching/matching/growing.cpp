@@ -51,6 +51,9 @@ class Growth {
     MatchHypothesis hypothesis;
   };
   using Extensions = std::vector<Extension>;
+  struct SlotExtensions {
+    Extensions own, ofRoot;  // the second for a root's last child
+  };
   enum class Displace { kNever, kByFlag, kByErasing };
 
   std::span<const size_t> SearchedFeatures() const {
@@ -109,33 +112,39 @@ class Growth {
     return extended && IsFinite(*extended) ? extended : std::nullopt;
   }
 
-  // With each candidate that agrees with it, except for those `skipped`.
-  Extensions ExtensionsOf(const HypothesisSlot& slot, std::span<const size_t> skipped = {}) const {
+  // With each candidate that agrees with it.
+  Extensions ExtensionsOf(const HypothesisSlot& slot) const {
     Extensions extensions;
     for (const size_t place : CandidatesInRegion(slot)) {
-      if (std::ranges::count(skipped, place)) continue;
       if (auto extended = Extended(slot, candidates_[place]))
         extensions.push_back({place, std::move(*extended)});
     }
     return extensions;
   }
 
+  SlotExtensions ExtensionsInStep(const HypothesisSlot& slot) const {
+    return {ExtensionsOf(slot), IsLastChild(slot) ? ExtensionsOf(RootOf(slot)) : Extensions{}};
+  }
+
   // Of each hypothesis, on all cores; that is the larger part of a step. Nothing for a line, whose
   // matches depend on the target's lines that have been fitted before.
-  std::vector<Extensions> ExtensionsAhead(std::span<const HypothesisSlot> open) const {
+  std::vector<SlotExtensions> ExtensionsAhead(std::span<const HypothesisSlot> open) const {
     constexpr size_t kWorkOfACandidate = 64;
     if (open.empty() || state_.model.FeatureAt(feature_).kind == FeatureKind::kLine) return {};
-    std::vector<Extensions> extensions(open.size());
-    extensions[0] = ExtensionsOf(open[0]);  // makes the indexes that the others read
+    std::vector<SlotExtensions> extensions(open.size());
+    extensions[0] = ExtensionsInStep(open[0]);  // makes the indexes that the others read
     const auto extend = [&](int begin, int end) {
       for (int i = begin + 1; i <= end; ++i) {
-        if (!open[i].removed) extensions[i] = ExtensionsOf(open[i]);
+        if (!open[i].removed) extensions[i] = ExtensionsInStep(open[i]);
       }
     };
     ParallelRows(int(open.size()) - 1, kWorkOfACandidate * candidates_.size(), extend,
                  WorkClass::kMatching);
     return extensions;
   }
+
+  static bool IsLastChild(const HypothesisSlot& slot) { return slot.root->lastChild == slot.leaf; }
+  static HypothesisSlot RootOf(const HypothesisSlot& slot) { return {slot.root, slot.root}; }
 
   HypothesisSlot Child(const HypothesisSlot& slot, const MatchHypothesis& hypothesis,
                        const Candidate& candidate) {
@@ -175,11 +184,12 @@ class Growth {
     return true;
   }
 
-  // Returns the candidates that gave a child.
+  // Returns the candidates that gave a child. A root leaves out those that its children took.
   std::vector<size_t> AddChildren(const HypothesisSlot& slot, const Extensions& extensions,
                                   std::span<HypothesisSlot> later, Displace displace) {
     std::vector<size_t> taken;
     for (const auto& [place, extended] : extensions) {
+      if (slot.depth == 0 && std::ranges::count(slot.root->tried, place)) continue;
       if (!Survives(extended, later, Displace::kByFlag) ||
           !Survives(extended, next_.slots(), displace) ||
           !Survives(extended, found_.complete.slots(), Displace::kNever))
@@ -197,8 +207,10 @@ class Growth {
   void ExtendOpenList() {
     constexpr size_t kBlock = 256;  // hypotheses whose extensions are in memory at a time
     const std::span open = found_.open.slots();
-    std::vector<Extensions> ahead;
-    for (const HypothesisSlot& slot : open) slot.root->waitingChildren += slot.depth;
+    std::vector<SlotExtensions> ahead;
+    for (const HypothesisSlot& slot : open) {
+      if (slot.depth > 0) slot.root->lastChild = slot.leaf;
+    }
     for (size_t i = 0; i < open.size(); ++i) {
       const HypothesisSlot& slot = open[i];
       HypothesisNode& root = *slot.root;
@@ -206,16 +218,17 @@ class Growth {
         ahead = ExtensionsAhead(open.subspan(i, std::min(kBlock, open.size() - i)));
       if (!slot.removed) {
         const auto taken =
-            AddChildren(slot, ahead.empty() ? ExtensionsOf(slot) : std::move(ahead[i % kBlock]),
+            AddChildren(slot, ahead.empty() ? ExtensionsOf(slot) : std::move(ahead[i % kBlock].own),
                         open.subspan(i + 1), Displace::kByFlag);
         if (taken.empty() || slot.depth + 1 >= completeDepth_) next_.Push(slot);
         if (slot.depth > 0) root.tried.insert(root.tried.end(), taken.begin(), taken.end());
       }
-      if (slot.depth == 0 || --root.waitingChildren > 0) continue;
+      if (!IsLastChild(slot)) continue;
       if (!slot.removed) {
-        const HypothesisSlot alone{&root, &root};
-        AddChildren(alone, ExtensionsOf(alone, root.tried), open.subspan(i + 1),
-                    Displace::kByErasing);
+        AddChildren(
+            RootOf(slot),
+            ahead.empty() ? ExtensionsOf(RootOf(slot)) : std::move(ahead[i % kBlock].ofRoot),
+            open.subspan(i + 1), Displace::kByErasing);
       }
       root.tried.clear();
     }

@@ -14,9 +14,9 @@ struct HypothesisNode {
   const Feature* target;
   HypothesisNode* parent = nullptr;
 
-  // Of a root, during one step: its children that are still to be extended, and the candidates
+  // Of a root, during one step: the last of its children that are extended, and the candidates
   // that they took.
-  uint32_t waitingChildren = 0;
+  const HypothesisNode* lastChild = nullptr;
   std::vector<size_t> tried = {};
 };
 

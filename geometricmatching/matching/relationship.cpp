@@ -183,19 +183,26 @@ struct Extension {
     return isOnLine(relationship.endBearings.first) || isOnLine(relationship.endBearings.second);
   }
 
+  ExpectedLine Expected(double fallbackAngle) const {
+    return {static_cast<const Line&>(related), h, relationship.root->feature->location,
+            fallbackAngle};
+  }
+
   // Also refines the target's line.
-  LineCorrespondence ScoreLine(const MatchCandidate& pair) const {
-    target.RefineLine(static_cast<const Line&>(*pair.target));
-    return ScoreLineCorrespondence(static_cast<const Line&>(related), h,
-                                   relationship.root->feature->location, pair.angle,
-                                   static_cast<const Line&>(*pair.target), {span, bearing},
-                                   SignedPolar(AxisOf(*pair.target).FootOf(origin) - origin),
-                                   /*ignoreAngle=*/!IsFar(span));
+  LineCorrespondence ScoreLine(const ExpectedLine& expected, const Line& line,
+                               double toBeat = -1) const {
+    target.RefineLine(line);
+    const PointDouble foot = EndsOf(*line.segment).FootOf(origin) - origin;
+    const bool near = !IsFar(span);
+    return ScoreLineCorrespondence(expected, {span, bearing}, line,
+                                   {PointLength(foot), near ? 0 : FeatureAngle(foot)},
+                                   /*ignoreAngle=*/near, toBeat);
   }
 
   std::optional<MatchHypothesis> ByLine(const MatchCandidate& pair) const {
     if (!LiesAsLearnt(AxisOf(*pair.target))) return std::nullopt;
-    const LineCorrespondence fit = ScoreLine(pair);
+    const LineCorrespondence fit =
+        ScoreLine(Expected(pair.angle), static_cast<const Line&>(*pair.target));
     return ExtendCandidate(pair, fit.score, PointSeenFrom(origin, *pair.target), fit.agreement);
   }
 
@@ -268,20 +275,19 @@ void Relationship::Refine(MatchHypothesis& h, const Feature& rootTarget, TargetF
   const Extension extension{*this, h, rootTarget, target, options};
   FeatureList lines;
   CollectCandidates(h, target, options, lines);
-  MatchCandidates pairs;
   const Line& learnt = static_cast<const Line&>(*related);
   const double shortest = learnt.ShortestPartner(options);
+  const ExpectedLine expected = extension.Expected(h.angle);
+  const Line* best = nullptr;
+  LineCorrespondence fit{};
   for (const Feature* feature : lines) {
     const Line& line = static_cast<const Line&>(*feature);
     // Most are too short, which is the quickest to tell.
-    if (line.length >= shortest && (!IsFar(span) || extension.LiesAsLearnt(AxisOf(line))))
-      learnt.MatchLinePair(line, options, pairs);
-  }
-  const MatchCandidate* best = nullptr;
-  LineCorrespondence fit{};
-  for (const MatchCandidate& pair : pairs) {
-    const LineCorrespondence own = extension.ScoreLine(pair);
-    if (own.score > fit.score) best = &pair, fit = own;
+    if (line.length < shortest || !learnt.AdmitsTurn(line, options) ||
+        (IsFar(span) && !extension.LiesAsLearnt(AxisOf(line))))
+      continue;
+    const LineCorrespondence own = extension.ScoreLine(expected, line, fit.score);
+    if (own.score > fit.score) best = &line, fit = own;
   }
   if (!best) {
     h.weight += related->strength;
@@ -291,8 +297,9 @@ void Relationship::Refine(MatchHypothesis& h, const Feature& rootTarget, TargetF
   h.projectedLength += fit.projectedLength;
   h.coveredLength += fit.coverage * fit.projectedLength;
   if (!(fit.agreement > 0)) return;
-  const Pose pose = extension.EstimatePose(*best, PointSeenFrom(rootTarget.location, *best->target),
-                                           h.weight, fit.agreement);
+  const Pose pose =
+      extension.EstimatePose(learnt.CandidateWith(*best), PointSeenFrom(rootTarget.location, *best),
+                             h.weight, fit.agreement);
   if (extension.IsSmallStep(pose) && extension.IsAdmitted(pose))
     extension.TakeIn(h, pose, fit.agreement);
 }

@@ -26,10 +26,7 @@ void SmoothCurve(ModelCurve& curve) {
 }
 
 EdgePointIndex IndexOfPoints(std::span<const PointDouble> points, int rows) {
-  std::vector<DirectedPoint> entries;
-  entries.reserve(points.size());
-  for (const PointDouble point : points) entries.push_back({point, 0});
-  return {entries, rows};
+  return {points, rows, [](PointDouble point) { return DirectedPoint{point, 0}; }};
 }
 
 }  // namespace

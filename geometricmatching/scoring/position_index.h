@@ -7,6 +7,7 @@
 #include "frame/parallel.h"
 #include "ovra/types.h"
 #include "platform/kernels/numbers.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace GeometricMatching {
 
@@ -17,22 +18,41 @@ inline int RoundedIndex(double coordinate) { return Saturate<int>(coordinate + 0
 template <class Entry>
 class PositionIndex {
  public:
-  PositionIndex(const std::vector<Entry>& entries, int rows) : rowStarts_(std::max(rows, 1) + 1) {
-    const auto rowOf = [&](const Entry& e) { return Limited(RoundedIndex(e.at.y), 0, Rows() - 1); };
-    for (const Entry& entry : entries) ++rowStarts_[rowOf(entry)];
+  // Entries are made of the items of a list, or are these items.
+  PositionIndex(const auto& items, int rows, auto entryOf) : rowStarts_(std::max(rows, 1) + 1) {
+    // Each part of the loops reads all items and takes those of its rows.
+    constexpr size_t kWorkOfAnItem = 80;
+    const size_t workOfARow = kWorkOfAnItem * items.size() / Rows();
+    const auto forEachOf = [&](int begin, int end, auto visit) {
+      for (uint32_t i = 0; i < items.size(); ++i) {
+        const Entry entry = entryOf(items[i]);
+        const int row = Limited(RoundedIndex(entry.at.y), 0, Rows() - 1);
+        if (row >= begin && row < end) visit(row, entry, i);
+      }
+    };
+    ParallelRows(Rows(), workOfARow, [&](int begin, int end) {
+      forEachOf(begin, end, [&](int row, const Entry&, uint32_t) { ++rowStarts_[row + 1]; });
+    });
     std::partial_sum(rowStarts_.begin(), rowStarts_.end(), rowStarts_.begin());
-    std::vector<std::pair<int, int>> order(entries.size());  // column, and negated place
-    for (int i = 0; const Entry& entry : entries)
-      order[--rowStarts_[rowOf(entry)]] = {RoundedIndex(entry.at.x), -i++};
-    columns_.resize(order.size()), entries_.resize(order.size());
-    constexpr size_t kWorkOfAnEntry = 200;
-    ParallelRows(Rows(), kWorkOfAnEntry * entries.size() / Rows(), [&](int begin, int end) {
+    columns_ = NewLargeArray<int>(items.size()), entries_ = NewLargeArray<Entry>(items.size());
+    ParallelRows(Rows(), workOfARow, [&](int begin, int end) {
+      const uint32_t first = rowStarts_[begin];
+      std::vector<uint32_t> next(rowStarts_.begin() + begin, rowStarts_.begin() + end);
+      std::vector<int64_t> order(rowStarts_[end] - first);  // column, and below it inverted place
+      forEachOf(begin, end, [&](int row, const Entry& entry, uint32_t i) {
+        order[next[row - begin]++ - first] = int64_t{RoundedIndex(entry.at.x)} << 32 | ~i;
+      });
       for (int row = begin; row < end; ++row)
-        std::sort(order.begin() + rowStarts_[row], order.begin() + rowStarts_[row + 1]);
-      for (uint32_t i = rowStarts_[begin]; i < rowStarts_[end]; ++i)
-        columns_[i] = order[i].first, entries_[i] = entries[-order[i].second];
+        std::sort(order.begin() + (rowStarts_[row] - first),
+                  order.begin() + (rowStarts_[row + 1] - first));
+      for (uint32_t i = 0; i < order.size(); ++i) {
+        columns_[first + i] = int(order[i] >> 32);
+        entries_[first + i] = entryOf(items[~uint32_t(order[i])]);
+      }
     });
   }
+  PositionIndex(const std::vector<Entry>& entries, int rows)
+      : PositionIndex(entries, rows, std::identity()) {}
 
   // The pixel of `low` lies inside, the row and the column of `high` outside.
   void ForEachIn(PointDouble low, PointDouble high, auto visit) const {
@@ -66,8 +86,8 @@ class PositionIndex {
   int Rows() const { return int(rowStarts_.size()) - 1; }
 
   std::vector<uint32_t> rowStarts_;
-  std::vector<int> columns_;
-  std::vector<Entry> entries_;
+  LargeArray<int> columns_;
+  LargeArray<Entry> entries_;
 };
 
 struct DirectedPoint {

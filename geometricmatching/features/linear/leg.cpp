@@ -28,6 +28,15 @@ double MeanSideLength(const ParallelLines& sides) {
   return (sides.first->length + sides.second->length) / 2;
 }
 
+// 1 for those segments of an admitted length that reach between the sides.
+KERNEL void FlagBases(const LineSegment* segments, const double* lengths, size_t count,
+                      double shortest, double longest, LineSegment side1, LineSegment side2,
+                      uint8_t* flags) {
+  LANES for (size_t i = 0; i < count; ++i) flags[i] = (lengths[i] >= shortest) &
+                                                      (lengths[i] <= longest) &
+                                                      ReachesBetween(segments[i], side1, side2);
+}
+
 // By how much the base is off a right angle to the sides.
 double SlantOf(const PolylineSegmentData& base, const ParallelLines& sides) {
   return UndirectedDifference(base.angle, sides.angle - kQuarterTurn);
@@ -151,20 +160,25 @@ void ExtractLegsByDirection(FeatureContainers& features, const ExtractionOptions
   if (!table.legs) return;
   const auto index = SegmentsByAngle(features.curves, kLargestSlant,
                                      [](auto& segment) { return segment.length > 0; });
+  std::vector<LineSegment> ends;  // of the index's entries, side by side in memory
+  std::vector<double> lengths;
+  for (const auto& entry : index.Padded())
+    ends.push_back(EndsOf(*entry.item)), lengths.push_back(entry.item->length);
   OVRAAtomicVector<Leg> found;
   const auto findLegs = [&](int begin, int end) {
     std::vector<Leg> legs;
+    std::vector<uint8_t> fits(ends.size());
     for (int i = begin; i < end; ++i) {
       const ParallelLines& sides = features.parallelLines[i];
       if (!LegPairAdmissible(sides, *table.legs)) continue;
       const double across = UndirectedRadians(sides.angle + kQuarterTurn);
-      const LineSegment a = sides.FirstLine(), b = sides.SecondLine();
-      for (const auto& [key, base] :
-           index.Between(across - kLargestSlant, across + kLargestSlant)) {
-        if (base->length >= kShortestBase * sides.separation &&
-            base->length <= kLongestBase * sides.separation && ReachesBetween(EndsOf(*base), a, b))
-          MakeLegFromSegments(sides, *base, *table.legs, legs);
-      }
+      const auto near = index.Between(across - kLargestSlant, across + kLargestSlant);
+      const size_t first = near.data() - index.Padded().data();
+      FlagBases(ends.data() + first, lengths.data() + first, near.size(),
+                kShortestBase * sides.separation, kLongestBase * sides.separation,
+                sides.FirstLine(), sides.SecondLine(), fits.data());
+      for (size_t k = 0; k < near.size(); ++k)
+        if (fits[k]) MakeLegFromSegments(sides, *near[k].item, *table.legs, legs);
     }
     found.Append(begin, std::move(legs));
   };

@@ -102,28 +102,39 @@ void SuppressDuplicateLines(std::span<Line> lines, size_t firstNew) {
 
 bool IsSalientLine(const Line& line) { return line.strength > 0.8 && line.length > 37.5; }
 
-LineCorrespondence ScoreLineCorrespondence(const Line& learnt, const MatchResult& pose,
-                                           PointDouble reference, double fallbackAngle,
-                                           const Line& target, PolarPoint learntFoot,
-                                           PolarPoint targetFoot, bool ignoreAngle) {
+ExpectedLine::ExpectedLine(const Line& learnt, const MatchResult& pose, PointDouble reference,
+                           double fallbackAngle)
+    : angle(pose.HasAngle() ? pose.angle : fallbackAngle), scale(pose.scale) {
+  if (!pose.HasScale()) return;
+  const auto placed = [&](const PointDouble* p) {
+    return scale * TurnedClockwise(*p - reference, angle) + pose.position;
+  };
+  ends = {placed(learnt.segment->start), placed(learnt.segment->end)};
+}
+
+LineCorrespondence ScoreLineCorrespondence(const ExpectedLine& expected, PolarPoint learntFoot,
+                                           const Line& target, PolarPoint targetFoot,
+                                           bool ignoreAngle, double toBeat) {
   constexpr double kWorstAngle = ToRadians(22), kWorstDistance = 10;
-  const double angle = pose.HasAngle() ? pose.angle : fallbackAngle;
-  const double byAngle = std::max(
-      0.0, 1 - DirectedDifference(angle + learntFoot.angle, targetFoot.angle) / kWorstAngle);
-  if (!pose.HasScale()) {
+  const double scale = expected.scale;
+  const double byAngle =
+      std::max(0.0, 1 - DirectedDifference(expected.angle + learntFoot.angle, targetFoot.angle) /
+                            kWorstAngle);
+  if (scale == kUnset) {
     return ignoreAngle ? LineCorrespondence{}
                        : LineCorrespondence{.score = byAngle, .agreement = byAngle};
   }
-  const auto placed = [&](const PointDouble* p) {
-    return pose.scale * TurnedClockwise(*p - reference, angle) + pose.position;
+  const double miss = std::abs(scale * learntFoot.radius - targetFoot.radius);
+  const double byDistance = std::max(0.0, 1 - miss / (kWorstDistance * std::min(scale, 1.0)));
+  const auto scoreFor = [&](double coverage) {
+    return ignoreAngle ? 0.75 * coverage + 0.25 * byDistance
+                       : 0.5 * coverage + 0.25 * byDistance + 0.25 * byAngle;
   };
-  const LineSegment expected{placed(learnt.segment->start), placed(learnt.segment->end)};
-  const double coverage = expected.CoverBy(EndsOf(*target.segment)).covered;
-  const double miss = std::abs(pose.scale * learntFoot.radius - targetFoot.radius);
-  const double byDistance = std::max(0.0, 1 - miss / (kWorstDistance * std::min(pose.scale, 1.0)));
-  if (ignoreAngle) return {0.75 * coverage + 0.25 * byDistance, coverage, 0, expected.Length()};
-  return {0.5 * coverage + 0.25 * byDistance + 0.25 * byAngle, coverage, (byAngle + byDistance) / 2,
-          expected.Length()};
+  if (scoreFor(/*coverage=*/1) <= toBeat) return {};
+
+  const double coverage = expected.ends.CoverBy(EndsOf(*target.segment)).covered;
+  return {scoreFor(coverage), coverage, ignoreAngle ? 0 : (byAngle + byDistance) / 2,
+          expected.ends.Length()};
 }
 
 PointDouble Line::ReferencePoint(const Feature& other) const {
@@ -143,15 +154,19 @@ double Line::ShortestPartner(const MatchOptions& options) const {
   return std::max(kShortestLine, visible * options.scaleRange.first * kLeastShare * length);
 }
 
-void Line::MatchLinePair(const Line& other, const MatchOptions& options,
-                         MatchCandidates& candidates) const {
-  if (other.length >= ShortestPartner(options))
-    ProposeTurns(CandidateWith(other), other.angle - angle, kHalfTurns, options, candidates);
+bool Line::AdmitsTurn(const Line& other, const MatchOptions& options) const {
+  return std::ranges::any_of(kHalfTurns, [&](double turn) {
+    return AngleAdmittedRadians(options, SignedRadians(other.angle - angle + turn));
+  });
 }
 
 void Line::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                            MatchCandidates& candidates) const {
-  for (const Line& other : target.features.lines) MatchLinePair(other, options, candidates);
+  const double shortest = ShortestPartner(options);
+  for (const Line& other : target.features.lines) {
+    if (other.length >= shortest)
+      ProposeTurns(CandidateWith(other), other.angle - angle, kHalfTurns, options, candidates);
+  }
 }
 
 void Line::CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions&,

@@ -20,9 +20,8 @@ struct Line final : Feature {
   // How long one of the target's lines must be at least to match it.
   double ShortestPartner(const MatchOptions& options) const;
 
-  // Appends the poses, in both directions, that one of the target's lines proposes.
-  void MatchLinePair(const Line& other, const MatchOptions& options,
-                     MatchCandidates& candidates) const;
+  // Whether the options admit the turn to one of the target's lines, in either direction.
+  bool AdmitsTurn(const Line& other, const MatchOptions& options) const;
 
   double Size() const override { return length; }
   PointDouble ReferencePoint(const Feature& other) const override;
@@ -40,16 +39,24 @@ struct Line final : Feature {
 // for the lines that it scores (TargetFeatures::RefineLine).
 void RefineLineByFit(Line& line);
 
+// Where a pose puts a template's line. It turns about `reference`; `fallbackAngle` stands in when
+// it has no angle.
+struct ExpectedLine {
+  ExpectedLine(const Line& learnt, const MatchResult& pose, PointDouble reference,
+               double fallbackAngle);
+
+  double angle, scale;
+  LineSegment ends{};  // unless the scale is unset
+};
+
 struct LineCorrespondence {
   double score = 0, coverage = 0, agreement = 0, projectedLength = 0;
 };
-// How well `target` lies where the pose puts the template's line. The pose turns about `reference`;
-// `fallbackAngle` stands in when it has no angle. The two feet are those of the perpendiculars on
-// the lines, as seen from the feature that they are related to.
-LineCorrespondence ScoreLineCorrespondence(const Line& learnt, const MatchResult& pose,
-                                           PointDouble reference, double fallbackAngle,
-                                           const Line& target, PolarPoint learntFoot,
-                                           PolarPoint targetFoot, bool ignoreAngle);
+// How well `target` lies there. The two feet are those of the perpendiculars on the lines, as seen
+// from the feature that they are related to. A score that cannot exceed `toBeat` is not worked out.
+LineCorrespondence ScoreLineCorrespondence(const ExpectedLine& expected, PolarPoint learntFoot,
+                                           const Line& target, PolarPoint targetFoot,
+                                           bool ignoreAngle, double toBeat = -1);
 
 struct LinearPair : Feature {
   double angle = 0;  // undirected

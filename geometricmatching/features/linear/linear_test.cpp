@@ -71,8 +71,8 @@ TEST(LinearFeatures, ALineScoresByCoverDistanceAndAngle) {
   const auto features = Learnt({Level(0), Level(9, 50, 150)});
   const MatchResult pose{.position = {200, 150}, .angle = 0, .scale = 1};
   const auto score = [&](const Line& target, PolarPoint foot) {
-    return ScoreLineCorrespondence(features.lines[0], pose, pose.position, 0, target, {50, 1}, foot,
-                                   /*ignoreAngle=*/false)
+    return ScoreLineCorrespondence({features.lines[0], pose, pose.position, 0}, {50, 1}, target,
+                                   foot, /*ignoreAngle=*/false)
         .score;
   };
   EXPECT_NEAR(score(features.lines[0], {50, 1}), 1, 1e-9);

@@ -26,6 +26,12 @@ bool LieSideBySide(const PolylineSegmentData& a, const PolylineSegmentData& b,
   return EndsOf(a).IsFacing(EndsOf(b)) && options.separationCheck(EndsOf(b).DistanceTo(*a.end));
 }
 
+// 1 for those segments that face the other one.
+KERNEL void FlagFacing(const LineSegment* segments, size_t count, LineSegment other,
+                       uint8_t* flags) {
+  LANES for (size_t i = 0; i < count; ++i) flags[i] = segments[i].IsFacing(other);
+}
+
 // Of two that lie side by side.
 void MakeParallelLines(const PolylineSegmentData& a, const PolylineSegmentData& b,
                        const ParallelLinesOptions& options, std::deque<ParallelLines>& list) {
@@ -57,15 +63,23 @@ void PairSegmentsByAngle(FeatureContainers& features, const ExtractionOptionsTab
   const ParallelLinesOptions& options = *table.parallelLines;
   const auto index = SegmentsByAngle(features.curves, options.pairingTolerance,
                                      [&](auto& segment) { return MayBePaired(segment, options); });
-  // Most segments are tested in vain. The few pairs are made in turn, as that writes to the curves.
+  std::vector<LineSegment> ends;  // of the index's entries, side by side in memory
+  for (const auto& entry : index.Padded()) ends.push_back(EndsOf(*entry.item));
+  // Most segments face none of the others. The few pairs are made in turn, as that writes to the
+  // curves.
   OVRAAtomicVector<std::pair<const PolylineSegmentData*, const PolylineSegmentData*>> found;
   const auto findPairs = [&](int begin, int end) {
     decltype(found.Take()) pairs;
+    std::vector<uint8_t> facing(ends.size());
     for (const auto& a : index.Base().subspan(begin, end - begin)) {
-      for (const auto& b : Predecessors(index, a, options.pairingTolerance)) {
-        if ((withinCurves || a.item->curve != b.item->curve) &&
-            LieSideBySide(*b.item, *a.item, options))
-          pairs.emplace_back(b.item, a.item);
+      const auto others = Predecessors(index, a, options.pairingTolerance);
+      FlagFacing(ends.data() + (others.data() - index.Padded().data()), others.size(),
+                 EndsOf(*a.item), facing.data());
+      for (size_t i = 0; i < others.size(); ++i) {
+        const PolylineSegmentData& b = *others[i].item;
+        if (facing[i] && (withinCurves || a.item->curve != b.curve) &&
+            options.separationCheck(EndsOf(*a.item).DistanceTo(*b.end)))
+          pairs.emplace_back(&b, a.item);
       }
     }
     found.Append(begin, std::move(pairs));

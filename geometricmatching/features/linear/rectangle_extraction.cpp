@@ -1,12 +1,14 @@
 #include <map>
 
+#include "frame/objects/atomic_vector.h"
+#include "frame/parallel.h"
 #include "geometricmatching/features/linear/common.h"
 #include "geometricmatching/features/point_grid.h"
 
 namespace GeometricMatching {
 namespace {
 
-constexpr double kCellSize = 32;  // only speed depends on it
+constexpr double kCellSize = 96;  // only speed depends on it
 
 // These and the numbers below are fixed, since they decide which parts are found.
 constexpr double kShortestLine = 0.5, kLongestLine = 1.5;  // of the side that it lies on
@@ -95,11 +97,17 @@ bool FaceEachOther(const Corner& p, const Corner& q) {
          SquaredLength(q.location - p.location);
 }
 
+constexpr double kParallel = ToRadians(10);
+
+bool HaveParallelBisectors(const Corner& p, const Corner& q) {
+  return UndirectedDifference(p.orientation, q.orientation) <= kParallel;
+}
+
+// Of two with parallel bisectors.
 void CloseCorners(const Corner& p, const Corner& q, const RectangleOptions& options,
                   std::vector<Rectangle>& rectangles) {
-  constexpr double kParallel = ToRadians(10), kLargestDeviation = ToRadians(5), kLeastCover = 0.9;
-  if (UndirectedDifference(p.orientation, q.orientation) > kParallel || !FaceEachOther(p, q))
-    return;
+  constexpr double kLargestDeviation = ToRadians(5), kLeastCover = 0.9;
+  if (!FaceEachOther(p, q)) return;
   const auto parallel = [&](const PolylineSegmentData* a, const PolylineSegmentData* b) {
     return UndirectedDifference(a->angle, b->angle) < kParallel;
   };
@@ -181,11 +189,23 @@ void ExtractVirtualRectangles(FeatureContainers& features, const ExtractionOptio
     if (corner.cornerType == CornerType::kRightAngle)
       corners.push_back(&corner), grid.Add(corner.location);
   }
-  for (size_t i = 0; i < corners.size(); ++i) {
-    const Corner& p = *corners[i];
-    for (const size_t j : grid.Near(p.location, 1.25 * (p.segment1->length + p.segment2->length)))
-      if (j > i) CloseCorners(p, *corners[j], *table.rectangles, features.rectangles);
-  }
+  OVRAAtomicVector<Rectangle> found;
+  const auto close = [&](int begin, int end) {
+    std::vector<Rectangle> rectangles;
+    for (size_t i = begin; i < size_t(end); ++i) {
+      const Corner& p = *corners[i];
+      const auto mayClose = [&](size_t j) {
+        return j > i && HaveParallelBisectors(p, *corners[j]);
+      };
+      for (const size_t j :
+           grid.Near(p.location, 1.25 * (p.segment1->length + p.segment2->length), mayClose))
+        CloseCorners(p, *corners[j], *table.rectangles, rectangles);
+    }
+    found.Append(begin, std::move(rectangles));
+  };
+  constexpr size_t kWorkOfACorner = 10;  // for each of the others
+  ParallelRows(int(corners.size()), kWorkOfACorner * corners.size(), close, WorkClass::kMatching);
+  std::ranges::move(found.Take(), std::back_inserter(features.rectangles));
 }
 
 void RemoveDuplicateRectangles(std::vector<Rectangle>& rectangles) {

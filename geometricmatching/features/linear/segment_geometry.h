@@ -6,6 +6,7 @@
 
 #include "geometricmatching/features/angles.h"
 #include "geometry/lines/line_geometry.h"
+#include "platform/kernels/kernel.h"
 
 namespace GeometricMatching {
 
@@ -21,7 +22,7 @@ struct LineSegment {
   // These three take it for an endless line. A side is -1, 0 or 1.
   PointDouble FootOf(PointDouble p) const { return ProjectPointOntoLine(start, end, p); }
   double DistanceTo(PointDouble p) const { return PointLength(p - FootOf(p)); }
-  int SideOf(PointDouble p) const {
+  KERNEL_INLINE int SideOf(PointDouble p) const {
     const double cross = Cross(end - start, p - start);
     return (cross > 0) - (cross < 0);
   }
@@ -30,11 +31,11 @@ struct LineSegment {
     return ClipSegmentToLineOverlap(start, end, other.start, other.end);
   }
   // Whether it covers any of it, without the divisions.
-  bool IsFacing(LineSegment other) const {
+  KERNEL_INLINE bool IsFacing(LineSegment other) const {
     const PointDouble along = end - start;
-    const auto [from, to] =
-        std::minmax({Dot(other.start - start, along), Dot(other.end - start, along)});
-    return from < to && to > 0 && from < SquaredLength(along);
+    const double first = Dot(other.start - start, along), last = Dot(other.end - start, along);
+    const double from = std::min(first, last), to = std::max(first, last);
+    return (from < to) & (to > 0) & (from < SquaredLength(along));
   }
   // The length of it on which the projection of `other` falls.
   double OverlapWith(LineSegment other) const { return CoverBy(other).covered * Length(); }
@@ -52,7 +53,7 @@ inline PointDouble Intersection(LineSegment a, LineSegment b) {
   return LineIntersectionPoint(a.start, a.end, b.start, b.end);
 }
 // False for a segment that lies wholly on one side of both lines.
-inline bool ReachesBetween(LineSegment segment, LineSegment a, LineSegment b) {
+KERNEL_INLINE bool ReachesBetween(LineSegment segment, LineSegment a, LineSegment b) {
   return std::abs(a.SideOf(segment.start) + a.SideOf(segment.end) + b.SideOf(segment.start) +
                   b.SideOf(segment.end)) < 4;
 }
