@@ -140,6 +140,11 @@ bool EdgeSearch::SampleProfile(const GRImage_struct* image, const Band& band, ui
     return true;
   }
   if (SumsInIntegers()) {
+    if (pairs && interpolation != kZeroOrder && !ConvertsEachPoint(calibration)) {
+      profileSums_.resize(samples);
+      pairs->SumQuadrilateral(band.corners, int(lineCount), profileSums_);
+      return true;
+    }
     ThrowIfError(ResampleQuadrilateralProfile(image, profileSums_, band.corners, interpolation,
                                               samples, lineCount, calibration, &conversionOk,
                                               band.boundsTest));

@@ -15,6 +15,7 @@
 
 #include "calibration/view/view.h"
 #include "gauging/edgesearch/band.h"
+#include "geometry/sampling/pixel_pairs.h"
 #include "ovra/edge_tool.h"
 
 inline constexpr EdgeOptions kDefaultEdgeOptions{OVRA_POLARITY_ALL,  3, 3, 10, 4,
@@ -68,6 +69,8 @@ struct EdgeSearchSettings {
   bool noProfile = false;
   // A faster walk over nearest pixels, which may break ties otherwise.
   bool allowDirectSampling = true;
+  // Of the image that is searched; they speed up bilinear sums.
+  const PixelPairs* pairs = nullptr;
   ImageCalibrationView calibration{};
 
   // These check what they set.

@@ -56,10 +56,9 @@ void FillGW2DCodeReports(const Code2DReadResults& results, TypedArray1D<HostRepo
 
 }  // namespace
 
-Code2DReport_struct* Code2DCall(uint32_t id, const Code2DReader& reader,
-                                const GRImage_struct* image, const ROI_struct* roi,
-                                const Code2DReadOptions& options, uint32_t* count,
-                                const char* name) {
+Code2DReport_struct* Code2DCall(uint32_t id, Code2DReader&& reader, const GRImage_struct* image,
+                                const ROI_struct* roi, const Code2DReadOptions& options,
+                                uint32_t* count, const char* name) {
   Code2DReadResults results;
   const auto read = [&] {
     results = Read2DCodesImpl(image, roi, options, reader);
@@ -70,7 +69,7 @@ Code2DReport_struct* Code2DCall(uint32_t id, const Code2DReader& reader,
   return reports;
 }
 
-void GWCode2DCall(uint32_t id, const Code2DReader& reader, const GW_GRImage_struct* image,
+void GWCode2DCall(uint32_t id, Code2DReader&& reader, const GW_GRImage_struct* image,
                   const GW_ROI* roi, const Code2DReadOptions* options, uint32_t* count,
                   GWHandle reports, GW_Error_struct* error, const char* name) {
   const auto read = [&](auto* source) {

@@ -8,12 +8,12 @@
 
 namespace {
 
-constexpr int kSmallestSide = 16, kCoarsestLevel = 2;
+constexpr int kSmallestSide = 16;
 
 void CheckOptions(const Code2DReadOptions& options, const Code2DReader& reader) {
   ThrowUnless(options.searchMode <= OVRA_CODE2D_SEARCH_FIRST_THOROUGHLY, kCode2dBadSearchMode);
   ThrowUnless(
-      options.searchMode != OVRA_CODE2D_SEARCH_FIRST_THOROUGHLY || reader.hasWholeImagePasses,
+      options.searchMode != OVRA_CODE2D_SEARCH_FIRST_THOROUGHLY || reader.HasWholeImagePasses(),
       kCode2dSearchModeNotSupported);
   ThrowUnless(options.polarity <= OVRA_CODE2D_LIGHT_ON_DARK, kCode2dBadPolarityOption);
   ThrowUnless(options.wideLocate <= 1, kCode2dBadWideSearchOption);
@@ -83,13 +83,14 @@ bool IsRepeated(const Code2DReadResult& result, const Code2DReadResults& earlier
 
 // What a level has found is blacked out, in a copy, so that the finer ones do not find it again.
 Code2DReadResults ReadPyramid(GreyView image, const Code2DReadOptions& options,
-                              decltype(Code2DReader::readAtLevel) readAtLevel) {
+                              Code2DReader& reader, decltype(&Code2DReader::ReadAtLevel) read) {
   Code2DReadResults results;
   GreyPicture painted;
-  for (int level = kCoarsestLevel; level >= 0; --level) {
+  for (int level = kCoarsestCode2DLevel; level >= 0; --level) {
     const int step = 1 << level;
-    Code2DReadResults found = level > 0 ? readAtLevel(SubsampleImage(image, step), level, options)
-                                        : readAtLevel(image, level, options);
+    Code2DReadResults found = level > 0
+                                  ? (reader.*read)(SubsampleImage(image, step), level, options)
+                                  : (reader.*read)(image, level, options);
     for (Code2DReadResult& result : found) {
       for (Quadrilateral* outline : {&result.corners, &result.extent}) {
         for (Point_struct& corner : *outline) corner = {corner.x * step, corner.y * step};
@@ -108,7 +109,7 @@ Code2DReadResults ReadPyramid(GreyView image, const Code2DReadOptions& options,
 }  // namespace
 
 Code2DReadResults Read2DCodesImpl(const GRImage_struct* image, const ROI_struct* roi,
-                                  const Code2DReadOptions& options, const Code2DReader& reader) {
+                                  const Code2DReadOptions& options, Code2DReader& reader) {
   ThrowUnless(HasPixels(image), kNoPixels);
   ThrowUnless(image->type == OVRA_IMAGE_U8, kTypeNotSupported);
   CheckOptions(options, reader);
@@ -118,9 +119,9 @@ Code2DReadResults Read2DCodesImpl(const GRImage_struct* image, const ROI_struct*
   if (area.masked) crop = masked = Masked(crop, area.bounds, roi, options.polarity);
   if (crop.width < kSmallestSide || crop.height < kSmallestSide) return {};
 
-  Code2DReadResults results = ReadPyramid(crop, options, reader.readAtLevel);
-  if (results.empty() && reader.readHiddenAtLevel)
-    results = ReadPyramid(crop, options, reader.readHiddenAtLevel);
+  Code2DReadResults results = ReadPyramid(crop, options, reader, &Code2DReader::ReadAtLevel);
+  if (results.empty() && reader.LooksForHidden())
+    results = ReadPyramid(crop, options, reader, &Code2DReader::ReadHiddenAtLevel);
   for (Code2DReadResult& result : results) {
     for (Point_struct& corner : result.corners) {
       corner = {corner.x + area.bounds.left, corner.y + area.bounds.top};

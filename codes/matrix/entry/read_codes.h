@@ -31,17 +31,26 @@ inline bool ReadsAll(const Code2DReadOptions& options) {
   return options.searchMode == OVRA_CODE2D_SEARCH_ALL;
 }
 
-// The reader of one symbology.
-struct Code2DReader {
+// The reader of one symbology, for one image.
+class Code2DReader {
+ public:
+  virtual ~Code2DReader() = default;
+
+  virtual bool HasWholeImagePasses() const { return false; }
+  virtual bool LooksForHidden() const { return false; }
   // The symbols of an image of at least 4 x 4 that was reduced by 2^level, with corners in its own
   // pixels: at most one unless ReadsAll(options). Whatever the image shows is no failure.
-  Code2DReadResults (*readAtLevel)(GreyView image, int level, const Code2DReadOptions& options);
-  bool hasWholeImagePasses;
-  // The same with more effort, for images in which no level shows a symbol; may be null.
-  Code2DReadResults (*readHiddenAtLevel)(GreyView, int, const Code2DReadOptions&) = nullptr;
+  virtual Code2DReadResults ReadAtLevel(GreyView image, int level,
+                                        const Code2DReadOptions& options) = 0;
+  // The same with more effort, once no level of the image has shown a symbol, if LooksForHidden().
+  virtual Code2DReadResults ReadHiddenAtLevel(GreyView /*image*/, int /*level*/,
+                                              const Code2DReadOptions& /*options*/) {
+    return {};
+  }
 };
+inline constexpr int kCoarsestCode2DLevel = 2;
 
 // Throws for an image that is empty or not U8, and for bad options or a bad region. `roi` may be
 // null.
 Code2DReadResults Read2DCodesImpl(const GRImage_struct* image, const ROI_struct* roi,
-                                  const Code2DReadOptions& options, const Code2DReader& reader);
+                                  const Code2DReadOptions& options, Code2DReader& reader);

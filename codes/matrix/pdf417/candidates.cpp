@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "codes/matrix/support/line_filter.h"
-#include "codes/matrix/support/strip_sampler.h"
 #include "platform/kernels/plane_pixels.h"
 #include "platform/services/regions/angles.h"
 
@@ -14,7 +13,7 @@ namespace {
 struct Strip {
   Strip(const EdgeMap& edges, const PDF417Band& band)
       : angle(band.angle),
-        diagonal(int(edges.diagonal + 0.5)),
+        diagonal(int(edges.diagonal() + 0.5)),
         near((band.firstBin - kDistanceBins / 2) * diagonal / kDistanceBins),
         far((band.lastBin - kDistanceBins / 2) * diagonal / kDistanceBins),
         cosine(std::cos(ToRadians(angle))),
@@ -37,27 +36,24 @@ Profile ProjectEdges(const EdgeMap& edges, const Strip& strip) {
   // The strip covers a run of each column if it is steep, and otherwise of each row.
   const double along = steep ? strip.sine : strip.cosine;
   const double across = steep ? strip.cosine : strip.sine;
-  const int centre = (steep ? edges.height : edges.width) / 2;
+  const int centre = (steep ? edges.height() : edges.width()) / 2;
   const int thickness = int((strip.far - strip.near) / along + 0.5);
   const double slope = across / along, origin = strip.near / along + slope + centre + 0.5;
 
   const auto [cosine, sine] = DirectionOf((strip.angle + kAngles / 2) % kAngles);
   const int64_t middle = int64_t{strip.diagonal + 1} << 15;
   Profile profile{std::vector<int>(strip.diagonal + 2), std::vector<int>(strip.diagonal + 2)};
-  const auto add = [&](EdgePixel pixel) {
-    const auto [x, y, gx, gy] = pixel;
+  const auto add = [&](int x, int y, EdgePixel pixel) {
     const int depth = (steep ? y : x) + centre - int(origin - slope * (steep ? x : y));
     if (depth < std::min(thickness, 0) || depth > std::max(thickness, 0)) return;
     const auto position = (int64_t{cosine} * x + int64_t{sine} * y + middle) >> 16;
-    bool intoLight = gy > 0;
-    if (steep) intoLight = strip.angle < kAngles / 2 ? gx <= 0 : gx >= 0;
+    const bool intoLight =
+        steep ? pixel.isRightLighter() == (strip.angle >= kAngles / 2) : pixel.isBelowLighter();
     ++profile.counts[position];
     profile.polarities[position] += intoLight ? 1 : -1;
   };
-  for (const EdgeMap::Part& part : edges.parts) {
-    for (int turn = -kMostDeviation; turn <= kMostDeviation; ++turn)
-      std::ranges::for_each(part[(strip.angle + turn + kAngles) % kAngles], add);
-  }
+  for (int turn = -kMostDeviation; turn <= kMostDeviation; ++turn)
+    edges.ForEachEdge((strip.angle + turn + kAngles) % kAngles, add);
   return profile;
 }
 
@@ -92,8 +88,8 @@ PDF417Candidate CandidateBetween(const EdgeMap& edges, const Strip& strip, int f
     const auto place = [](double offset, int size) {
       return std::clamp(int(offset + 0.5) + size / 2, 0, size - 1);
     };
-    return Point_struct{place(down * strip.cosine + right * strip.sine, edges.width),
-                        place(down * strip.sine - right * strip.cosine, edges.height)};
+    return Point_struct{place(down * strip.cosine + right * strip.sine, edges.width()),
+                        place(down * strip.sine - right * strip.cosine, edges.height())};
   };
   const bool leftwards = strip.angle < kAngles / 2;
   const int left = leftwards ? -last : first, right = leftwards ? -first : last;
@@ -135,7 +131,7 @@ std::vector<PDF417Candidate> ExamineBand(const EdgeMap& edges, const PDF417Band&
   const auto [counts, polarities] = ProjectEdges(edges, strip);
   const int end = strip.diagonal - 1;
   const int dense = 17 * *std::max_element(&counts[1], &counts[end]) / 100;
-  const int gap = QuietGap(counts, dense, edges.width);
+  const int gap = QuietGap(counts, dense, edges.width());
   const int shortest = (band.lastBin - band.firstBin) * strip.diagonal / kDistanceBins / 2;
 
   // A stretch runs from an edge into dark to the last edge into light before a gap.
@@ -164,7 +160,7 @@ RectifiedCandidate RectifyCandidate(PDF417Candidate candidate, GreyView image) {
   right.Move(topRight, bottomRight, kAlongMargin);
   down.Move(bottomLeft, bottomRight, kAcrossMargin);
   const int topMargin = down.Move(topLeft, topRight, -kAcrossMargin);
-  return {SampleQuadrilateralStrip(image, bottomLeft, bottomRight, topLeft), leftMargin, topMargin};
+  return {{image, bottomLeft, bottomRight, topLeft}, leftMargin, topMargin};
 }
 
 }  // namespace pdf417

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "codes/matrix/pdf417/bands.h"
+#include "codes/matrix/support/strip_sampler.h"
 #include "ovra/types.h"
 
 namespace pdf417 {
@@ -16,7 +17,7 @@ std::vector<PDF417Candidate> ExamineBand(const EdgeMap& edges, const PDF417Band&
 inline constexpr int kAlongMargin = 10, kAcrossMargin = 4;
 
 struct RectifiedCandidate {
-  GreyPicture picture;  // empty for a candidate without area
+  StripSampler strip;  // has no pixels for a candidate without area
   int leftMargin = 0, topMargin = 0;
 };
 RectifiedCandidate RectifyCandidate(PDF417Candidate candidate, GreyView image);

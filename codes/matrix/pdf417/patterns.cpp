@@ -18,7 +18,6 @@ namespace pdf417 {
 namespace {
 
 constexpr int kPerfect = 65536;
-constexpr int kMostStrayEdges = 4;
 
 // How runs of one element, a bar or a space, or of two are rounded to whole modules. The tolerances
 // decide which damaged rows are read, so they are fixed: a size may miss the range of its pattern

@@ -33,7 +33,9 @@ struct RowEnds {
   int quality;
   int moduleWidth;  // where the start pattern should be
 };
-// Reads a whole row both ways. Up to four stray edges may lie outside either pattern.
+// Reads a whole row both ways. Up to four stray edges may lie outside either pattern, so that only
+// the first and the last kEndEdges count.
+inline constexpr int kMostStrayEdges = 4, kEndEdges = kStopEdges + kMostStrayEdges;
 std::optional<RowEnds> FindStartStop(Edges edges);
 
 // The middle of the windows of window / 2 bins to either side that hold most; the middle of the

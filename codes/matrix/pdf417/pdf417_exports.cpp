@@ -14,12 +14,12 @@ Code2DReadOptions OptionsFor(uint32_t searchMode) {
 extern "C" Code2DReport_struct* ovraReadPDF417Barcode(const GRImage_struct* image,
                                                       const ROI_struct* roi, uint32_t searchMode,
                                                       uint32_t* count) {
-  return Code2DCall(497, kPDF417Reader, image, roi, OptionsFor(searchMode), count);
+  return Code2DCall(497, PDF417Reader(), image, roi, OptionsFor(searchMode), count);
 }
 
 extern "C" void GW_ReadPDF417Barcode(const GW_GRImage_struct* image, const GW_ROI* roi,
                                      uint32_t searchMode, uint32_t* count, GWHandle reports,
                                      GW_Error_struct* error) {
   const Code2DReadOptions options = OptionsFor(searchMode);
-  GWCode2DCall(427, kPDF417Reader, image, roi, &options, count, reports, error);
+  GWCode2DCall(427, PDF417Reader(), image, roi, &options, count, reports, error);
 }

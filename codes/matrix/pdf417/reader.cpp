@@ -5,15 +5,17 @@
 
 #include "codes/matrix/pdf417/candidates.h"
 #include "codes/matrix/pdf417/decoder.h"
+#include "codes/matrix/pdf417/survey.h"
 #include "codes/matrix/support/first_success.h"
 
 namespace pdf417 {
 namespace {
 
 std::optional<Code2DReadResult> ReadCandidate(const PDF417Candidate& candidate, GreyView image) {
-  auto [picture, leftMargin, topMargin] = RectifyCandidate(candidate, image);
-  const int height = picture.height() - topMargin - kAcrossMargin;
-  auto symbol = DecodeSymbol(std::move(picture));
+  const auto [strip, leftMargin, topMargin] = RectifyCandidate(candidate, image);
+  if (!ShowsEnds(strip)) return {};
+  const int height = strip.height() - topMargin - kAcrossMargin;
+  auto symbol = DecodeSymbol(strip.SampleAll());
   if (!symbol) return {};
 
   const Point_struct origin = candidate.topLeft;
@@ -60,24 +62,21 @@ Code2DReadResults ReadBands(const EdgeMap& edges, std::span<const PDF417Band> ba
 }  // namespace
 }  // namespace pdf417
 
-Code2DReadResults ReadPDF417AtLevel(GreyView image, int /*level*/,
-                                    const Code2DReadOptions& options) {
-  using namespace pdf417;
-  const EdgeMap edges(image);
-  return ReadBands(edges, FindBands(edges), image, options);
+Code2DReadResults PDF417Reader::ReadAtLevel(GreyView image, int level,
+                                            const Code2DReadOptions& options) {
+  const auto& [edges, bands] = surveys_[level].emplace(image);
+  return pdf417::ReadBands(edges, bands, image, options);
 }
 
-Code2DReadResults ReadHiddenPDF417AtLevel(GreyView image, int /*level*/,
-                                          const Code2DReadOptions& options) {
-  using namespace pdf417;
+Code2DReadResults PDF417Reader::ReadHiddenAtLevel(GreyView image, int level,
+                                                  const Code2DReadOptions& options) {
   constexpr int kLooks = 2;  // without the bars of one code, another's may still stand out
-  EdgeMap edges(image);
-  std::vector<PDF417Band> bands = FindBands(edges);
+  auto& [edges, bands] = *surveys_[level];
   Code2DReadResults results;
   for (int look = 0; look < kLooks && results.empty() && !bands.empty(); ++look) {
-    RemoveBands(edges, bands);
+    edges.RemoveBands(bands);
     bands = FindBands(edges);
-    results = ReadBands(edges, bands, image, options);
+    results = pdf417::ReadBands(edges, bands, image, options);
   }
   return results;
 }

@@ -2,14 +2,27 @@
 // wherever no reason is given.
 #pragma once
 
+#include <optional>
+
 #include "codes/matrix/entry/read_codes.h"
+#include "codes/matrix/pdf417/bands.h"
 
 // Locates, cuts out and decodes PDF417 symbols of dark bars.
-Code2DReadResults ReadPDF417AtLevel(GreyView image, int level, const Code2DReadOptions& options);
+class PDF417Reader : public Code2DReader {
+ public:
+  Code2DReadResults ReadAtLevel(GreyView image, int level,
+                                const Code2DReadOptions& options) override;
+  // Those that the bars of other codes outshine.
+  bool LooksForHidden() const override { return true; }
+  Code2DReadResults ReadHiddenAtLevel(GreyView image, int level,
+                                      const Code2DReadOptions& options) override;
 
-// Those that the bars of other codes outshine.
-Code2DReadResults ReadHiddenPDF417AtLevel(GreyView image, int level,
-                                          const Code2DReadOptions& options);
+ private:
+  struct Survey {
+    explicit Survey(GreyView image) : edges(image), bands(FindBands(edges)) {}
 
-inline constexpr Code2DReader kPDF417Reader{ReadPDF417AtLevel, /*hasWholeImagePasses=*/false,
-                                            ReadHiddenPDF417AtLevel};
+    pdf417::EdgeMap edges;
+    std::vector<pdf417::PDF417Band> bands;
+  };
+  std::array<std::optional<Survey>, kCoarsestCode2DLevel + 1> surveys_;  // by level
+};

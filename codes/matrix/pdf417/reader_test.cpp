@@ -62,6 +62,27 @@ TEST(PDF417Reader, CorrectsBlotsAndReadsFromTheRightAlone) {
   }
 }
 
+TEST(PDF417Reader, ReadsASymbolWhoseEndsAreCleanInOneRowOnly) {
+  constexpr int kDirt = 7;  // modules of stripes beside the ends of all other rows
+  const SymbolModules symbol = EncodeSymbol({BARCODE_PDF417, "between stripes", 5, 2});
+  for (const int cleanRow : {symbol.rows / 4, symbol.rows / 2}) {
+    SymbolModules modules{symbol.rows, symbol.columns + 2 * kDirt, {}};
+    for (int row = 0; row < modules.rows; ++row) {
+      for (int column = 0; column < modules.columns; ++column) {
+        const int fromStart = column - kDirt, fromEnd = fromStart - symbol.columns;
+        const bool isInside = fromStart >= 0 && fromEnd < 0;
+        const int fromSymbol = fromEnd < 0 ? fromStart : fromEnd + 1;
+        modules.ink.push_back(isInside ? symbol.at(row, fromStart)
+                                       : row != cleanRow && fromSymbol % 2 == 0);
+      }
+    }
+    SymbolScene scene = Scene(20);
+    scene.rowHeight = 4;
+    EXPECT_EQ(PDF417Read(DrawSymbol(modules, scene).image).texts(), Texts{"between stripes"})
+        << cleanRow;
+  }
+}
+
 TEST(PDF417Reader, ReadsSeveralSymbolsOnceEach) {
   const TestImage image = GeneratedImage<PixelU8>(520, 480, [](int, int) { return 215; });
   for (const auto& [text, y] : {std::pair("lower", 120.), {"upper", -120.}}) {

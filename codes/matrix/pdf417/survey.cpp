@@ -14,6 +14,15 @@ enum Subject { kRowsInfo, kCorrectionInfo, kColumnsInfo };
 enum Side { kLeft, kRight };
 constexpr int kInfoValues = 30;
 
+// Ends are looked for in the rows between these margins.
+int SurveyMargin(int height) { return height / 10; }
+
+std::optional<RowEnds> FindEnds(bcrCScanlineEdges& scanner, std::span<const uint8_t> row) {
+  constexpr int kLeastQuality = 50;
+  const auto ends = FindStartStop(scanner.FindEdges(row, kEndEdges));
+  return ends && ends->quality >= kLeastQuality ? ends : std::nullopt;
+}
+
 int SubjectOf(Side side, int row) { return (row + 2 * side) % kClusters; }
 
 // Where the rows of pixels say that the symbol ends on one side.
@@ -74,6 +83,23 @@ void MarkUntrusted(Observations& observations, Side side, int rows) {
 
 }  // namespace
 
+bool ShowsEnds(const StripSampler& strip) {
+  constexpr int kMostRows = 128, kRowsPerSmoothed = 4;
+  constexpr uint16_t kSmoothing = 1000;  // leaves modules of two pixels
+  const int margin = SurveyMargin(strip.height()), rows = strip.height() - 2 * margin;
+  const int count = std::min(rows, kMostRows);
+  bcrCScanlineEdges plain, smoothing;
+  smoothing.SetSmoothing(kSmoothing);
+  std::vector<uint8_t> row(strip.width());
+  for (int i = 0; i < count; ++i) {
+    strip.SampleRow(margin + i * rows / count, row);
+    if (FindEnds(plain, row)) return true;
+    const bool smooths = count < rows && i % kRowsPerSmoothed == 0;
+    if (smooths && FindEnds(smoothing, row)) return true;
+  }
+  return false;
+}
+
 void SymbolSurvey::FillQuietZone(int begin, int end, int level) {
   for (int y = 0; y < picture_.height(); ++y) {
     for (int x = begin; x < end; ++x) {
@@ -98,7 +124,7 @@ class SymbolSurvey::RowEndsReader {
 
  private:
   std::optional<RowEnds> Read(bcrCScanlineEdges& scanner, int y) const {
-    return FindStartStop(scanner.FindEdges(survey_.view_.line(y)));
+    return FindEnds(scanner, survey_.view_.line(y));
   }
 
   void ReadAhead(int first, int last) {
@@ -117,15 +143,15 @@ class SymbolSurvey::RowEndsReader {
 };
 
 bool SymbolSurvey::SurveyEnds() {
-  constexpr int kLeastQuality = 50, kVotesToSettle = 5, kEnoughVotes = 15;
-  const int width = view_.width, margin = view_.height / 10;
+  constexpr int kVotesToSettle = 5, kEnoughVotes = 15;
+  const int width = view_.width, margin = SurveyMargin(view_.height);
   EndVotes left{std::vector<int>(width), -1}, right{std::vector<int>(width), 1};
   int accepted = 0;
   int64_t moduleSum = 0;
   RowEndsReader endsOf(*this, margin, view_.height - margin);
   for (int y = margin; y < view_.height - margin && accepted < kEnoughVotes; ++y) {
     const auto ends = endsOf(y);
-    if (!ends || ends->quality < kLeastQuality) continue;
+    if (!ends) continue;
     for (int vote = 0; vote < 2 && accepted < kEnoughVotes; ++vote) {
       if (ends->reversed != turned_ && accepted < kVotesToSettle) {
         turned_ = ends->reversed;

@@ -16,6 +16,7 @@
 
 #include "codes/matrix/support/grey_picture.h"
 #include "codes/matrix/support/scanline_edges.h"
+#include "codes/matrix/support/strip_sampler.h"
 
 namespace pdf417 {
 
@@ -34,6 +35,11 @@ struct Layout {
 
   int checkCount() const { return 2 << correctionInfo / 3; }
 };
+
+// Whether any of 128 rows from all over the strip shows a start or a stop pattern. Most rows of a
+// symbol do, if not under dirt then where it leaves a gap, and if not in noise then without it.
+// Elsewhere hardly one row in a thousand does.
+bool ShowsEnds(const StripSampler& strip);
 
 class SymbolSurvey {
  public:

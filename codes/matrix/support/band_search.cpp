@@ -1,82 +1,12 @@
 #include "codes/matrix/support/band_search.h"
 
-#include <cstring>
-
-#include "frame/parallel.h"
 #include "gauging/edgesearch/segments.h"
 #include "geometry/sampling/interpolators.h"
 
 namespace {
 
-constexpr int kLanes = 16, kBlock = 4 * kLanes;
+constexpr int kBlock = 64;
 constexpr size_t kMostLines = 4096;  // EdgeSearch adds up the samples of more without rounding
-
-KERNEL void PairRows(const uint8_t* upper, const uint8_t* lower, int width, uint16_t* pairs) {
-  LANES for (int x = 0; x < width; ++x) pairs[x] = uint16_t(upper[x] | lower[x] << 8);
-}
-
-// A stretch of one line of a band, sampled between pixels in three steps.
-struct Stretch {
-  int32_t places[kBlock];             // of the upper left one of the four pixels around a sample
-  float right[kBlock], down[kBlock];  // from there to the sample
-  uint32_t pixels[kBlock];            // the four: upper left, lower left, upper right, lower right
-
-  // `step` leads from one sample to the next.
-  KERNEL_INLINE void Locate(PointFloat start, PointDouble step, int first, int count, int stride) {
-    for (int k = 0; k < count; k += kLanes) {
-      LANES_ROLLED for (int i = k; i < k + kLanes; ++i) {
-        const float x = float(start.x + (first + i) * step.x);
-        const float y = float(start.y + (first + i) * step.y);
-        const int column = int(x), row = int(y);
-        right[i] = x - float(column);
-        down[i] = y - float(row);
-        places[i] = row * stride + column;
-      }
-    }
-  }
-
-  KERNEL_INLINE void Fetch(const uint16_t* pairs, int count) {
-    for (int i = 0; i < count; ++i) std::memcpy(&pixels[i], pairs + places[i], sizeof(uint32_t));
-  }
-
-  KERNEL_INLINE void AddTo(int32_t* sums, int count) const {
-    for (int k = 0; k < count; k += kLanes) {
-      LANES_ROLLED for (int i = k; i < k + kLanes; ++i) {
-        const auto level = [&](int pixel) { return int32_t(pixels[i] >> 8 * pixel & 255); };
-        const BilinearCell<int32_t, float> cell{level(0), level(2), level(1),
-                                                level(3), right[i], down[i]};
-        sums[i] += cell.Blend();
-      }
-    }
-  }
-};
-
-// Adds up the lines from side 0-1 to side 3-2 of a band. `sums` has room for whole vectors. Single
-// and double precision take turns as in ResampleQuadrilateralProfile: that decides the last bit.
-KERNEL void AddLines(Plane<const uint16_t> pairs, const PointFloat* corners, int lines, int samples,
-                     int32_t* sums) {
-  constexpr int kTogether = 4;  // so that no read has to wait for the write just before it
-  Stretch stretches[kTogether];
-  const auto [a, b, c, d] = std::array{corners[0], corners[1], corners[2], corners[3]};
-  const float gaps = float(std::max(lines - 1, 1));
-  const PointDouble downA{(d.x - a.x) / gaps, (d.y - a.y) / gaps};
-  const PointDouble downB{(c.x - b.x) / gaps, (c.y - b.y) / gaps};
-  const double perSample = 1.0 / (samples - 1);
-  for (int first = 0; first < samples; first += kBlock) {
-    const int count = std::min(samples - first, kBlock);
-    for (int line = 0; line < lines; line += kTogether) {
-      const int together = std::min(lines - line, kTogether);
-      for (int i = 0; i < together; ++i) {
-        const PointFloat start = ToFloat(ToDouble(a) + (line + i) * downA);
-        const PointFloat end = ToFloat(ToDouble(b) + (line + i) * downB);
-        const PointDouble step = perSample * PointDouble{end.x - start.x, end.y - start.y};
-        stretches[i].Locate(start, step, first, count, int(pairs.step));
-      }
-      for (int i = 0; i < together; ++i) stretches[i].Fetch(pairs.first, count);
-      for (int i = 0; i < together; ++i) stretches[i].AddTo(sums + first, count);
-    }
-  }
-}
 
 KERNEL void AddRows(Plane<const uint8_t> rows, int32_t* sums) {
   for (int y = 0; y < rows.height; ++y) {
@@ -136,35 +66,22 @@ ClipRectangle UncutRegion(const ROI_struct* roi) {
 
 }  // namespace
 
-BandImage::BandImage(const GRImage_struct* image) : image_(image) {
-  const auto [first, step, width, height] = pixels();
-  const size_t size = size_t(width) * size_t(height);
-  if (size > INT32_MAX) return;
-  pairs_ = NewLargeArray<uint16_t>(size);
-  ParallelRows(height - 1, width * sizeof(uint16_t), [&](int begin, int end) {
-    for (int y = begin; y < end; ++y)
-      PairRows(first + y * step, first + (y + 1) * step, width, &pairs_[size_t(y) * width]);
-  });
-}
-
-Plane<const uint16_t> BandImage::pairs() const {
-  if (!pairs_) return {};
-  return {pairs_.get(), pixels().width, pixels().width, pixels().height};
-}
-
 BandSearch::BandSearch(const BandImage& image, const ROI_struct* roi,
                        const EdgeSearchSettings& settings)
     : EdgeSearchSettings(settings),
       image_(image),
       roi_(roi),
       region_(UncutRegion(roi)),
-      general_(settings) {}
+      general_(settings) {
+  pairs = image.pairs();
+}
 
 ClipRectangle BandSearch::UncutArea(float reach) const {
-  const Plane<const uint16_t> pairs = image_.pairs();
+  if (!image_.pairs()) return {{0, 0}, {-1, -1}};
+  const Plane<const uint8_t> pixels = image_.pixels();
   return {{std::max(region_.low.x, reach), std::max(region_.low.y, reach)},
-          {std::min(region_.high.x, float(pairs.width - 1) - reach),
-           std::min(region_.high.y, float(pairs.height - 1) - reach)}};
+          {std::min(region_.high.x, float(pixels.width - 1) - reach),
+           std::min(region_.high.y, float(pixels.height - 1) - reach)}};
 }
 
 void BandSearch::SumLines(PointFloat start, PointFloat end, PointFloat along) {
@@ -175,7 +92,7 @@ void BandSearch::SumLines(PointFloat start, PointFloat end, PointFloat along) {
   };
   const PointFloat corners[] = {corner(start, side, -margin), corner(end, side, margin),
                                 corner(end, -side, margin), corner(start, -side, -margin)};
-  AddLines(image_.pairs(), corners, int(width), int(sums_.size()) - kLanes, sums_.data());
+  image_.pairs()->SumQuadrilateral(corners, int(width), sums_);
 }
 
 void BandSearch::ListEdges(PointFloat start, PointFloat along, int places) {
@@ -212,7 +129,7 @@ std::span<const BandEdge> BandSearch::FindEdges(PointFloat start, PointFloat alo
 
   const int places = int(distance) + 1, samples = places + int(2 * margin);
   sums_.clear();
-  sums_.resize(samples + kLanes);
+  sums_.resize(samples);
   const PointFloat rounded{(end.x - start.x) / distance, (end.y - start.y) / distance};
   if (isOnPixels) {
     AddRows(image_.pixels().part(int(start.x) - int(margin), int(start.y) - int(side), samples,

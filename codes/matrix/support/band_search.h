@@ -8,28 +8,27 @@
 // region could cut the band, FindEdgesAlong itself does the search.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "codes/code_search.h"
-#include "platform/services/images/pixel_types.h"
-#include "platform/services/runtime/large_lists.h"
+#include "geometry/sampling/pixel_pairs.h"
 
-// An image as any number of searches share it, on any thread. It takes two bytes a pixel beside the
-// image, which outlives it.
+// An image as any number of searches share it, on any thread. The image outlives it.
 class BandImage {
  public:
-  explicit BandImage(const GRImage_struct* image);
+  explicit BandImage(const GRImage_struct* image) : image_(image) {
+    if (PixelPairs::Fit(pixels())) pairs_.emplace(pixels());
+  }
 
   const GRImage_struct* image() const { return image_; }
   Plane<const uint8_t> pixels() const { return PixelsOf<PixelU8>(image_); }
-  // Each pixel with the one below it, so that one read fetches the four around a position. The last
-  // row is undefined, and an image of 2^31 pixels has none.
-  Plane<const uint16_t> pairs() const;
+  const PixelPairs* pairs() const { return pairs_ ? &*pairs_ : nullptr; }
 
  private:
   const GRImage_struct* image_;
-  LargeArray<uint16_t> pairs_;
+  std::optional<PixelPairs> pairs_;
 };
 
 struct BandEdge {

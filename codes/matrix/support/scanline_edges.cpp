@@ -105,29 +105,31 @@ std::span<const uint8_t> bcrCScanlineEdges::Smooth(std::span<const uint8_t> prof
   return smoothed_;
 }
 
-// A plateau between two runs belongs to neither.
-void bcrCScanlineEdges::FindRuns(std::span<const uint8_t> profile) {
-  runs_.clear();
-  const int last = int(profile.size()) - 1;
-  int i = int(std::ranges::adjacent_find(profile, std::greater()) - profile.begin());
-  const auto follow = [&](auto turns) {
-    Run run{i, i, 0};
-    for (; i < last && !turns(profile[i + 1], profile[i]); ++i) {
-      if (profile[i] != profile[i + 1]) run.end = i + 1;
-    }
-    return run;
-  };
-  while (i < last) {
-    const Run fall = follow(std::greater());
-    if (i == last) break;
-    runs_.push_back(fall);
-    runs_.push_back(follow(std::less()));
+// A plateau between two runs belongs to neither. No branch depends on the samples, because noise
+// turns at every other one.
+std::span<bcrCScanlineEdges::Run> bcrCScanlineEdges::FindRuns(std::span<const uint8_t> profile) {
+  steps_.resize(profile.size());  // twice the sample before each change, and 1 more if it is a fall
+  size_t changes = 0;
+  for (int i = 0; i + 1 < std::ssize(profile); ++i) {
+    const int step = profile[i + 1] - profile[i];
+    steps_[changes] = 2 * i + (step < 0);
+    changes += step != 0;
   }
+  runs_.resize(std::max(runs_.size(), changes + 1));
+  size_t begun = 0;
+  int previous = 0;  // so that rises before the first fall begin no run
+  for (const int step : std::span(steps_).first(changes)) {
+    runs_[begun].start = step >> 1;
+    begun += (step ^ previous) & 1;
+    runs_[begun - (begun > 0)].end = (step >> 1) + 1;
+    previous = step;
+  }
+  return std::span(runs_).first(begun - begun % 2);
 }
 
 // A run scores up to 31 for spanning the local contrast and lying in its middle.
 // Returns the score that an edge exceeds.
-int bcrCScanlineEdges::ScoreRuns(std::span<const uint8_t> profile) {
+int bcrCScanlineEdges::ScoreRuns(std::span<const uint8_t> profile, std::span<Run> runs) {
   const int count = int(profile.size()), window = std::max(count / 8 | 1, 31);
   darkest_.assign(profile.begin(), profile.end());
   brightest_ = darkest_;
@@ -135,8 +137,9 @@ int bcrCScanlineEdges::ScoreRuns(std::span<const uint8_t> profile) {
   const auto windowAround = [&](int at) { return std::clamp(at - window / 2, 0, count - window); };
 
   ScoreHistogram histogram{};
-  for (size_t index = 0; index < runs_.size(); ++index) {
-    Run& run = runs_[index];
+  for (size_t index = 0; index < runs.size(); ++index) {
+    Run& run = runs[index];
+    run.score = 0;
     const int high = index % 2 ? run.end : run.start, low = run.start + run.end - high;
     const int top = brightest_[windowAround(high)], bottom = darkest_[windowAround(low)];
     const int contrast = top - bottom, swing = 16 * (profile[high] - profile[low]);
@@ -150,18 +153,28 @@ int bcrCScanlineEdges::ScoreRuns(std::span<const uint8_t> profile) {
   return ScoreThreshold(histogram);
 }
 
-std::span<const int32_t> bcrCScanlineEdges::FindEdges(std::span<const uint8_t> profile) {
+std::span<const int32_t> bcrCScanlineEdges::FindEdges(std::span<const uint8_t> profile,
+                                                      size_t mostAtEitherEnd) {
   positions_.clear();
   falling_.clear();
   if (profile.size() < kShortestProfile) return {};
   if (!kernel_.empty()) profile = Smooth(profile);
-  FindRuns(profile);
-  if (runs_.size() < kFewestRuns) return {};
-  const int threshold = ScoreRuns(profile);
-  for (size_t index = 0; index < runs_.size(); ++index) {
-    if (runs_[index].score <= threshold) continue;
-    positions_.push_back(EdgePosition(profile, runs_[index].start, runs_[index].end));
-    falling_.push_back(index % 2 == 0);
-  }
+  const std::span<Run> runs = FindRuns(profile);
+  if (runs.size() < kFewestRuns) return {};
+  const int threshold = ScoreRuns(profile, runs);
+  const auto isEdge = [&](size_t index) { return runs[index].score > threshold; };
+  size_t index = 0;
+  const auto addEdges = [&](size_t most) {
+    for (; index < runs.size() && positions_.size() < most; ++index) {
+      if (!isEdge(index)) continue;
+      positions_.push_back(EdgePosition(profile, runs[index].start, runs[index].end));
+      falling_.push_back(index % 2 == 0);
+    }
+  };
+  addEdges(mostAtEitherEnd);
+  size_t last = runs.size();
+  for (size_t count = 0; last > index && count < mostAtEitherEnd; count += isEdge(last)) --last;
+  index = last;
+  addEdges(SIZE_MAX);
   return positions_;
 }

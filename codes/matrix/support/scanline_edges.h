@@ -16,8 +16,9 @@ class bcrCScanlineEdges {
 
   // The ascending positions, sample k lying at k x kUnitsPerSample, valid until the next call.
   // Edges count from the first fall to the last rise. There are none in a profile of fewer than 32
-  // samples or two valleys.
-  std::span<const int32_t> FindEdges(std::span<const uint8_t> profile);
+  // samples or two valleys. If only the outermost ones matter, the others can be left out.
+  std::span<const int32_t> FindEdges(std::span<const uint8_t> profile,
+                                     size_t mostAtEitherEnd = SIZE_MAX);
 
   std::span<const int32_t> positions() const { return positions_; }
   // Whether that edge leads from light to dark.
@@ -30,10 +31,10 @@ class bcrCScanlineEdges {
   };
 
   std::span<const uint8_t> Smooth(std::span<const uint8_t> profile);
-  void FindRuns(std::span<const uint8_t> profile);
-  int ScoreRuns(std::span<const uint8_t> profile);
+  std::span<Run> FindRuns(std::span<const uint8_t> profile);
+  int ScoreRuns(std::span<const uint8_t> profile, std::span<Run> runs);
 
-  std::vector<int32_t> kernel_, sums_, positions_;
+  std::vector<int32_t> kernel_, sums_, steps_, positions_;
   std::vector<uint8_t> smoothed_, darkest_, brightest_, falling_;
   std::vector<Run> runs_;
 };

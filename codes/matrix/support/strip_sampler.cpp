@@ -1,7 +1,6 @@
 #include "codes/matrix/support/strip_sampler.h"
 
 #include "frame/parallel.h"
-#include "geometry/points.h"
 
 namespace {
 
@@ -49,23 +48,30 @@ void SampleLine(GreyView image, PointDouble start, PointDouble end, std::span<ui
 
 }  // namespace
 
-GreyPicture SampleQuadrilateralStrip(GreyView image, Point_struct bottomLeft,
-                                     Point_struct bottomRight, Point_struct topLeft) {
+StripSampler::StripSampler(GreyView image, Point_struct bottomLeft, Point_struct bottomRight,
+                           Point_struct topLeft)
+    : image_(image) {
   PointDouble start = CornerWithin(image, bottomLeft), end = CornerWithin(image, bottomRight);
   const PointDouble up = CornerWithin(image, topLeft) - start;
   const float width = float(PointLength(end - start)), height = float(PointLength(up));
-  GreyPicture strip(int(width + 0.5), int(height + 0.5));
-  std::vector<std::pair<PointDouble, PointDouble>> lines(strip.height());  // from the last row up
-  for (auto& line : lines) {
+  width_ = int(width + 0.5);
+  lines_.resize(int(height + 0.5));
+  for (Line& line : lines_) {
     line = {start, end};
     start = start + up / height;
     end = end + up / height;
   }
-  ParallelRows(strip.height(), strip.width() * kCostPerSample, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      const auto& [from, to] = lines[strip.height() - 1 - y];
-      SampleLine(image, from, to, {strip.row(y), size_t(strip.width())});
-    }
+}
+
+void StripSampler::SampleRow(int y, std::span<uint8_t> pixels) const {
+  const auto& [start, end] = lines_[height() - 1 - y];
+  SampleLine(image_, start, end, pixels);
+}
+
+GreyPicture StripSampler::SampleAll() const {
+  GreyPicture strip(width(), height());
+  ParallelRows(height(), width() * kCostPerSample, [&](int first, int last) {
+    for (int y = first; y < last; ++y) SampleRow(y, {strip.row(y), size_t(width())});
   });
   return strip;
 }

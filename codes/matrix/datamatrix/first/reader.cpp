@@ -118,8 +118,8 @@ class RegionReader {
 
 }  // namespace
 
-Code2DReadResults ReadDataMatrixAtLevel(GreyView image, int level,
-                                        const Code2DReadOptions& options) {
+Code2DReadResults DataMatrixReader1::ReadAtLevel(GreyView image, int level,
+                                                 const Code2DReadOptions& options) {
   RegionReader reader(options, /*mayEnlarge=*/level == 0);
   std::vector<CandidateRegion> regions = FindCandidateRegions(image, reader.rectangular());
   if (options.searchMode == OVRA_CODE2D_SEARCH_FIRST_THOROUGHLY) {

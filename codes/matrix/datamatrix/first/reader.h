@@ -4,6 +4,9 @@
 
 #include "codes/matrix/entry/read_codes.h"
 
-// A Code2DReader's function.
-Code2DReadResults ReadDataMatrixAtLevel(GreyView image, int level,
-                                        const Code2DReadOptions& options);
+class DataMatrixReader1 : public Code2DReader {
+ public:
+  bool HasWholeImagePasses() const override { return true; }
+  Code2DReadResults ReadAtLevel(GreyView image, int level,
+                                const Code2DReadOptions& options) override;
+};

@@ -69,5 +69,5 @@ GreyPicture RectifySymbolQuad(GreyView image, Quadrilateral corners) {
   PushOut(image, given[0], given[3], bottomRight, topRight);
   PushOut(image, given[1], given[0], bottomLeft, bottomRight);
   PushOut(image, given[0], given[1], topLeft, topRight);
-  return SampleQuadrilateralStrip(image, bottomLeft, bottomRight, topLeft);
+  return StripSampler(image, bottomLeft, bottomRight, topLeft).SampleAll();
 }

@@ -25,6 +25,7 @@ class QuadrilateralSearch {
     search_.interpolation = kBilinear;
     search_.lineGap = 1;
     search_.polarity = LeavingEdgePolarity(side.polarity);
+    search_.pairs = state.pairs.get();
   }
 
   bool Run() {

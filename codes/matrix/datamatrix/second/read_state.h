@@ -2,10 +2,12 @@
 #pragma once
 
 #include <bitset>
+#include <memory>
 #include <string>
 
 #include "codes/matrix/grading/graded_symbol.h"
 #include "codes/matrix/sampling/trials.h"
+#include "geometry/sampling/pixel_pairs.h"
 #include "ovra/data_matrix.h"
 
 // What a caller asks for. A null record stands for its defaults.
@@ -58,7 +60,8 @@ struct DataMatrixReadState {
   uint32_t quietZoneWidth;
   float skewDegrees;
 
-  SymbolSamplingImages images;  // each attempt fills them anew
+  std::shared_ptr<const PixelPairs> pairs;  // of the image, once a search takes long
+  SymbolSamplingImages images;              // each attempt fills them anew
   uint32_t attempts = 0;
   bool found = false;
   DataMatrixAttempt result;  // of the attempt that read the symbol; until then the options

@@ -155,6 +155,9 @@ class ScanSearch {
     constexpr size_t kTriedAlone = 8;
     TrySides(kTriedAlone);
     if (MayGoOn()) {
+      const GRImage_struct* const image = state_.image;
+      if (image->type == OVRA_IMAGE_U8 && PixelPairs::Fit(PixelsOf<PixelU8>(image)))
+        state_.pairs = std::make_shared<PixelPairs>(PixelsOf<PixelU8>(image));
       ThrowIfError(ParallelFor(GetNumCores(), WorkClass::kGeneral,
                                [&](size_t, size_t) { TrySides(kHighest<size_t>); }));
     }
