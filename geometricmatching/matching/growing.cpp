@@ -209,28 +209,21 @@ class Growth {
     const std::span open = found_.open.slots();
     std::vector<SlotExtensions> ahead;
     for (const HypothesisSlot& slot : open) {
-      if (slot.depth > 0) slot.root->lastChild = slot.leaf;
+      if (slot.depth > 0) slot.root->lastChild = slot.leaf, slot.root->tried.clear();
     }
     for (size_t i = 0; i < open.size(); ++i) {
       const HypothesisSlot& slot = open[i];
-      HypothesisNode& root = *slot.root;
       if (i % kBlock == 0)
         ahead = ExtensionsAhead(open.subspan(i, std::min(kBlock, open.size() - i)));
-      if (!slot.removed) {
-        const auto taken =
-            AddChildren(slot, ahead.empty() ? ExtensionsOf(slot) : std::move(ahead[i % kBlock].own),
-                        open.subspan(i + 1), Displace::kByFlag);
-        if (taken.empty() || slot.depth + 1 >= completeDepth_) next_.Push(slot);
-        if (slot.depth > 0) root.tried.insert(root.tried.end(), taken.begin(), taken.end());
-      }
-      if (!IsLastChild(slot)) continue;
-      if (!slot.removed) {
-        AddChildren(
-            RootOf(slot),
-            ahead.empty() ? ExtensionsOf(RootOf(slot)) : std::move(ahead[i % kBlock].ofRoot),
-            open.subspan(i + 1), Displace::kByErasing);
-      }
-      root.tried.clear();
+      if (slot.removed) continue;
+      const auto [own, ofRoot] =
+          ahead.empty() ? ExtensionsInStep(slot) : std::move(ahead[i % kBlock]);
+      const auto later = open.subspan(i + 1);
+      const auto taken = AddChildren(slot, own, later, Displace::kByFlag);
+      if (taken.empty() || slot.depth + 1 >= completeDepth_) next_.Push(slot);
+      std::vector<size_t>& tried = slot.root->tried;
+      if (slot.depth > 0) tried.insert(tried.end(), taken.begin(), taken.end());
+      if (IsLastChild(slot)) AddChildren(RootOf(slot), ofRoot, later, Displace::kByErasing);
     }
     std::swap(found_.open, next_);
     next_.slots().clear();

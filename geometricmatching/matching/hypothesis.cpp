@@ -19,6 +19,13 @@ void MatchHypothesis::PlaceCorners(const CornerVectors& outline) {
   centre = (Corner(0) + Corner(2)) / 2;
 }
 
+bool HaveSimilarPoses(const MatchHypothesis& a, const MatchHypothesis& b) {
+  const double reach = 10 * std::min(a.scale, 1.0);
+  return SquaredLength(b.centre - a.centre) <= reach * reach && a.HasAngle() && b.HasAngle() &&
+         a.HasScale() && b.HasScale() && DirectedDifference(a.angle, b.angle) <= ToRadians(5) &&
+         ScaleAgreement(a.scale, b.scale) >= 0.9;
+}
+
 bool OutlinesCoincide(const MatchHypothesis& a, const MatchHypothesis& b,
                       PointDouble templateSize) {
   const double limit = std::trunc((templateSize.x + templateSize.y) / 14);

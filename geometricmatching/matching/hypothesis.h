@@ -44,12 +44,7 @@ struct MatchHypothesis : MatchResult {
 // 1 for equal scales.
 inline double ScaleAgreement(double a, double b) { return std::min(a / b, b / a); }
 
-inline bool HaveSimilarPoses(const MatchHypothesis& a, const MatchHypothesis& b) {
-  const double reach = 10 * std::min(a.scale, 1.0);
-  return SquaredLength(b.centre - a.centre) <= reach * reach && a.HasAngle() && b.HasAngle() &&
-         a.HasScale() && b.HasScale() && DirectedDifference(a.angle, b.angle) <= ToRadians(5) &&
-         ScaleAgreement(a.scale, b.scale) >= 0.9;
-}
+bool HaveSimilarPoses(const MatchHypothesis& a, const MatchHypothesis& b);
 // Also when the corners count from another one.
 bool OutlinesCoincide(const MatchHypothesis& a, const MatchHypothesis& b, PointDouble templateSize);
 

@@ -14,8 +14,8 @@ struct HypothesisNode {
   const Feature* target;
   HypothesisNode* parent = nullptr;
 
-  // Of a root, during one step: the last of its children that are extended, and the candidates
-  // that they took.
+  // Of a root, during one step: the last of its children in the open list, and the candidates that
+  // they took.
   const HypothesisNode* lastChild = nullptr;
   std::vector<size_t> tried = {};
 };

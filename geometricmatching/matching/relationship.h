@@ -28,8 +28,8 @@ struct Relationship {
   std::optional<MatchHypothesis> Extend(const MatchHypothesis& hypothesis,
                                         const Feature& rootTarget, const MatchCandidate& pair,
                                         TargetFeatures& target, const MatchOptions& options) const;
-  // For a related line: adds how well the target's best line fits, and nudges the pose to it, which
-  // must have an angle.
+  // For a related line: adds how well the target's best line fits, and nudges the pose to it. The
+  // hypothesis must have an angle.
   void Refine(MatchHypothesis& hypothesis, const Feature& rootTarget, TargetFeatures& target,
               const MatchOptions& options) const;
 };

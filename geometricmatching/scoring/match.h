@@ -43,13 +43,12 @@ inline double SignedAngle(double degrees) {
 
 // Whether the angle lies on the arc from `low` to `high`, widened at both ends. All in radians.
 inline bool AngleInRange(float angle, float low, float high, float tolerance) {
-  if (high - low >= float(kTwoPi) - 2 * tolerance) return true;
   const auto wrap = [](double value) {
     const double rest = std::fmod(value, kTwoPi);
     return rest < 0 ? rest + kTwoPi : rest;
   };
   const double from = wrap(low) - wrap(tolerance), to = wrap(high) + wrap(tolerance);
-  if (to - from >= kTwoPi) return true;
+  if (high - low >= float(kTwoPi) - 2 * tolerance || to - from >= kTwoPi) return true;
   const double start = wrap(from), end = wrap(to), at = wrap(angle);
   return start <= end ? at >= start && at <= end : at >= start || at <= end;
 }
