@@ -84,7 +84,7 @@ void MarkUntrusted(Observations& observations, Side side, int rows) {
 }  // namespace
 
 bool ShowsEnds(const StripSampler& strip) {
-  constexpr int kMostRows = 128, kRowsPerSmoothed = 4;
+  constexpr int kMostRows = 384, kRowsPerSmoothed = 12;
   constexpr uint16_t kSmoothing = 1000;  // leaves modules of two pixels
   const int margin = SurveyMargin(strip.height()), rows = strip.height() - 2 * margin;
   const int count = std::min(rows, kMostRows);
