@@ -8,7 +8,7 @@
 // region could cut the band, FindEdgesAlong itself does the search.
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -19,16 +19,16 @@
 class BandImage {
  public:
   explicit BandImage(const GRImage_struct* image) : image_(image) {
-    if (PixelPairs::Fit(pixels())) pairs_.emplace(pixels());
+    if (PixelPairs::Fit(pixels())) pairs_ = std::make_unique<PixelPairs>(pixels());
   }
 
   const GRImage_struct* image() const { return image_; }
   Plane<const uint8_t> pixels() const { return PixelsOf<PixelU8>(image_); }
-  const PixelPairs* pairs() const { return pairs_ ? &*pairs_ : nullptr; }
+  const PixelPairs* pairs() const { return pairs_.get(); }
 
  private:
   const GRImage_struct* image_;
-  std::optional<PixelPairs> pairs_;
+  std::unique_ptr<const PixelPairs> pairs_;
 };
 
 struct BandEdge {
