@@ -83,13 +83,27 @@ double JawDistance(const Jaw& first, const Jaw& second, double angle) {
   return toBisector(first) + toBisector(second);
 }
 
-void Calibrate(ClampMaxReport& report, const ImageCalibrationView& view, PointDouble middle) {
-  PointDouble &first = report.segment.realWorldFirst, &second = report.segment.realWorldSecond;
-  TransformPointByCalibration(first, view, Towards::kRealWorld, WorldUnits::kReal);
-  TransformPointByCalibration(second, view, Towards::kRealWorld, WorldUnits::kReal);
-  const PointDouble jaw = ConvertedDirection(
-      view, WorldUnits::kReal, middle, QuarterTurnClockwise(DirectionAt(report.measurement.angle)));
-  report.measurement.realWorldDistance = std::abs(Cross(jaw, second - first));
+void Calibrate(ClampMaxReport& report, const ImageCalibrationView& view, PointDouble middle,
+               const Jaw& first, const Jaw& second) {
+  const auto real = [&](PointDouble pixel) {
+    TransformPointByCalibration(pixel, view, Towards::kRealWorld, WorldUnits::kReal);
+    return pixel;
+  };
+  const PointDouble from = real(first.point), to = real(second.point);
+  PointDouble jaw, gap = to - from;
+  if (first.edgeEnd) {
+    // The jaws lie as their edges do; the hull's angle may be degrees off.
+    const PointDouble firstEdge = real(*first.edgeEnd) - from,
+                      secondEdge = real(*second.edgeEnd) - to;
+    jaw = firstEdge + secondEdge;
+    gap = gap + (secondEdge - firstEdge) / 2;  // from middle to middle
+  } else {
+    jaw = ConvertedDirection(view, WorldUnits::kReal, middle,
+                             QuarterTurnClockwise(DirectionAt(report.measurement.angle)));
+  }
+  report.measurement.realWorldDistance = std::abs(Cross(jaw, gap)) / PointLength(jaw);
+  report.segment.realWorldFirst = from;
+  report.segment.realWorldSecond = to;
   report.calibrated = true;
 }
 
@@ -152,7 +166,7 @@ ClampMaxReport ClampMaxImpl(GRImage_struct* image, const ROI_struct* roi,
   ClampMaxReport report{{distance, distance, best.angle, best.relativeAngle},
                         {first.point, second.point, first.point, second.point},
                         /*calibrated=*/false};
-  if (calibration.IsCalibrated()) Calibrate(report, calibration, middle);
+  if (calibration.IsCalibrated()) Calibrate(report, calibration, middle, first, second);
   DrawClampOverlays(image, moved, curves, report, options);
   return report;
 }

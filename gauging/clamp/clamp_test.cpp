@@ -122,6 +122,14 @@ TEST(Clamp, MeasuresInTheRealWorld) {
                 ovraCalibrationSetAxisInfo(bar, &turned));
     EXPECT_NEAR(realWidth(), 25, 0.25) << orientation << ", model";
   }
+  // In so low a region, the angle of the hull is 4 degrees off.
+  const TestImage turned = EdgeScene(160, 160, Bar(100, 14));
+  ASSERT_TRUE(ovraSetSimpleCalibration(turned, 0, 0, &square, nullptr));
+  const AutoROI low = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {20, 72, 140, 88, AngleWord(0)}}});
+  const auto onEdges = Clamped(turned, low, {25, 0, 0});
+  ASSERT_TRUE(onEdges);
+  EXPECT_NEAR(onEdges->measurement.realWorldDistance, 50, 0.05);
+
   const TestImage plain(OVRA_IMAGE_U8, 160, 160);
   ASSERT_TRUE(ovraSetSimpleCalibration2(plain, &oblong) && ovraCopyCalibrationInfo(bar, plain));
   EXPECT_NEAR(realWidth(), 50 / std::sqrt(2.5), 0.1);

@@ -37,9 +37,9 @@ typedef struct LCDOptions {
   uint32_t mode;       /* 0: lit segments are darker than the ground; else brighter */
   float threshold;     /* a line crosses segments when its standard deviation is above this */
   uint32_t signOption; /* not 0: look for a minus left of the first digit */
-  /* Not 0: look for a point right of each rectangle. Those of ovraFindLCDSegments reach past the
-   * digits: end them there where the gaps are less than a third of the height, or the next digit
-   * counts as a point. */
+  /* Not 0: look for a point right of each rectangle, from 2 pixels to 2 and a fifth of its width
+   * away. The next digit must lie beyond: where the gaps are less than a third of the height, cut
+   * the rectangles of ovraFindLCDSegments, which reach past the digits, back to the digits. */
   uint32_t decimalPointOption;
 } LCDOptions;
 
@@ -59,7 +59,8 @@ typedef struct LCDReport {
 } LCDReport;
 
 /* Each contour is a digit: a rectangle, or a polygon whose first four corners run clockwise from
- * the digit's top left. Segments that form no digit read as the most similar one. */
+ * the digit's top left. Segments that form no digit read as the most similar one: a minus in a
+ * digit's place as "1", with a segmentInfo of 64. */
 OVRA_API LCDReport* ovraReadLCD(const GRImage_struct* image, const ROI_struct* roi,
                                 const LCDOptions* options);
 
