@@ -11,7 +11,9 @@
  * on a whole part or beside barcodes are missed: give a region, which may be tight. Where its place
  * varies, take it from ovraReadDataMatrixBarcode (ovra/codes_2d.h), or try
  * OVRA_DATA_MATRIX_LINE_SEARCH. A long rectangle needs the line search if its long side lies 20 to
- * 35 degrees off the horizontal.
+ * 35 degrees off the horizontal. So do marks of separate dots, which are best grown first by
+ * ovraGrayMorphology (MorphErosion if they are dark, else MorphDilation): of 120 all were read so,
+ * and 94 without either.
  *
  * Among so many trials a ruined symbol can be corrected to other data by luck: some 1 in 3,000 of
  * those up to 18 x 18 that are damaged beyond their capacity. Most such results have a wrong size,
