@@ -35,8 +35,7 @@ Curves CurvesOf(const Scene& scene, CurveOptions options) {
 // The unit vector that a direction on the screen becomes around `pixel`.
 PointDouble ConvertedDirection(const ImageCalibrationView& view, WorldUnits units,
                                PointDouble pixel, PointDouble direction) {
-  constexpr double kReach = 20;  // evens out the seams between microplanes
-  PointDouble ends[] = {pixel - kReach * direction, pixel + kReach * direction};
+  PointDouble ends[] = {pixel - kDirectionReach * direction, pixel + kDirectionReach * direction};
   view.Convert(ends, Towards::kRealWorld, units);
   return (ends[1] - ends[0]) / PointLength(ends[1] - ends[0]);
 }
@@ -92,10 +91,11 @@ void Calibrate(ClampMaxReport& report, const ImageCalibrationView& view, PointDo
   const PointDouble from = real(first.point), to = real(second.point);
   PointDouble jaw, gap = to - from;
   if (first.edgeEnd) {
-    // The jaws lie as their edges do; the hull's angle may be degrees off.
+    // The jaws lie as their edges do, which both run down the region. The hull's angle may be
+    // degrees off.
     const PointDouble firstEdge = real(*first.edgeEnd) - from,
                       secondEdge = real(*second.edgeEnd) - to;
-    jaw = firstEdge + secondEdge;
+    jaw = firstEdge / PointLength(firstEdge) + secondEdge / PointLength(secondEdge);
     gap = gap + (secondEdge - firstEdge) / 2;  // from middle to middle
   } else {
     jaw = ConvertedDirection(view, WorldUnits::kReal, middle,

@@ -5,6 +5,7 @@
 #include "ovra/calibration.h"
 #include "platform/services/attachments/overlays.h"
 #include "testing/attached_calibration.h"
+#include "testing/calibration_scene.h"
 #include "testing/checks.h"
 #include "testing/instruments.h"
 
@@ -143,6 +144,27 @@ TEST(Clamp, MeasuresInTheRealWorld) {
     EXPECT_EQ(report->calibrated, holds);
     EXPECT_NEAR(report->measurement.distance, 50, 0.5);
     EXPECT_NEAR(report->segment.realWorldFirst.x - report->segment.first.x, holds ? 300 : 0, 1e-9);
+  }
+}
+
+TEST(Clamp, MeasuresAnAlignedBarUnderAPerspective) {
+  // Rows and columns are then not perpendicular in the corrected image.
+  SceneView target({.pitch = 15, .width = 160, .height = 160, .tiltX = 0.2, .tiltY = 0.2});
+  for (const double degrees : {0., 90., 180., 270.}) {
+    const TestImage bar = EdgeScene(160, 160, Bar(50, degrees));
+    ASSERT_TRUE(ovraLearnPerspectiveCalibration(bar, bar, target.points()));
+    const auto report = Clamped(bar, Region(degrees));
+    ASSERT_TRUE(report) << degrees;
+    EXPECT_TRUE(report->calibrated);
+    EXPECT_NEAR(report->measurement.distance, 50, 0.2) << degrees;
+  }
+}
+
+TEST(Clamp, MeasuresWithoutAnAngleRangeOnEitherSideOfZero) {
+  for (const double degrees : {-0.02, 0.02}) {
+    const auto report = Clamped(EdgeScene(160, 160, Bar(50, 0)), Region(degrees), {0, 0, 0});
+    ASSERT_TRUE(report) << degrees;
+    EXPECT_NEAR(report->measurement.distance, 50, 0.3) << degrees;
   }
 }
 

@@ -51,11 +51,19 @@ bool HasContrastNearSegmentEnds(const Scene& scene, PointDouble a, PointDouble b
 
 double AngleBetween(double a, double b) { return std::abs(std::remainder(a - b, 360)); }
 
+// How the top and the bottom of the region run in the hull's plane, where a perspective turns them
+// against its left and right.
+double BorderAngleAt(const Scene& scene, PointDouble pixel) {
+  const PointDouble half = kDirectionReach * DirectionAt(scene.angle);
+  return AngleOfVectorDegrees(scene.plane.FromPixels(pixel + half) -
+                              scene.plane.FromPixels(pixel - half));
+}
+
 // A cut side says nothing of the object. It is turned to the direction of the jaws, if the vertex
-// has that direction and not the region's; otherwise it becomes the real side.
-void SnapVertexAngles(HullVertex& vertex, double regionAngle, double cutLength) {
+// has that direction and not the border's; otherwise it becomes the real side.
+void SnapVertexAngles(HullVertex& vertex, double jaw, double border, double cutLength) {
   constexpr double kAngleError = 1.5;
-  // The border cuts in the region's direction, but both ends need only be near it.
+  // The cut runs as the border does, but both ends need only be near it.
   const double cutError = std::max(kAngleError, ToDegrees(kBorder / cutLength));
   double& cut = vertex.inIsReal ? vertex.out : vertex.in;
   const double real = vertex.inIsReal ? vertex.in : vertex.out;
@@ -66,10 +74,9 @@ void SnapVertexAngles(HullVertex& vertex, double regionAngle, double cutLength) 
     return AngleBetween(cut, angle) > cutError && AngleBetween(real, angle) > kAngleError &&
            spans(angle);
   };
-  double jaw = WrappedOnce(regionAngle + 90);
   if (!spans(jaw)) jaw = OppositeAngle(jaw);
-  const bool snaps = spans(jaw) && !spansClearly(regionAngle) &&
-                     !spansClearly(OppositeAngle(regionAngle)) && AngleBetween(cut, jaw) > 0.25;
+  const bool snaps = spans(jaw) && !spansClearly(border) && !spansClearly(OppositeAngle(border)) &&
+                     AngleBetween(cut, jaw) > 0.25;
   // Past the real side, by however little, the vertex would have no angles.
   const bool isRealSide = CircularLE(jaw, real) && CircularLE(real, jaw);
   cut = snaps && !isRealSide ? jaw : real;
@@ -107,9 +114,12 @@ std::vector<HullVertex> BuildHullVertices(const Scene& scene, std::vector<PointD
   for (size_t i = 0; i < hull.size(); ++i) {
     const Side out = sideAfter(i);
     HullVertex vertex{hull[i], in.angle, out.angle, in.isReal, out.isReal};
-    const bool onJawSide = PlaceInRegion(scene, scene.plane.ToPixels(hull[i])) == Place::kOnJawSide;
-    if (!onJawSide && in.isReal != out.isReal)
-      SnapVertexAngles(vertex, scene.angle, in.isReal ? out.length : in.length);
+    const PointDouble pixel = scene.plane.ToPixels(hull[i]);
+    const bool onJawSide = PlaceInRegion(scene, pixel) == Place::kOnJawSide;
+    if (!onJawSide && in.isReal != out.isReal) {
+      SnapVertexAngles(vertex, WrappedOnce(scene.angle + 90), BorderAngleAt(scene, pixel),
+                       in.isReal ? out.length : in.length);
+    }
     if (onJawSide || IsSpike(vertex)) vertex.inIsReal = vertex.outIsReal = false;
     vertices.push_back(vertex);
     in = out;

@@ -16,6 +16,10 @@ namespace Clamp {
 
 inline constexpr double kTiny = 0.0001;  // lengths, areas and angles this close are equal
 
+// Pixels to either side of a point between which a direction is converted. This evens out the seams
+// between microplanes.
+inline constexpr double kDirectionReach = 20;
+
 // Where the hull is built: the image, or under a calibration that is not linear the corrected
 // image. That may lie at any angle and be mirrored, so it is laid back onto the image, until the
 // jaws of the region run alike in both and the hull's angles are those on the screen.
@@ -25,6 +29,11 @@ struct HullPlane {
 
   PointDouble FromCorrected(PointDouble point) const {
     return {Dot(point, xAxis), Dot(point, yAxis)};
+  }
+  PointDouble FromPixels(PointDouble pixel) const {
+    TransformPointByCalibration(pixel, correction, Towards::kRealWorld,
+                                WorldUnits::kCorrectedPixels);
+    return FromCorrected(pixel);
   }
   PointDouble ToPixels(PointDouble point) const {
     point = point.x * xAxis + point.y * yAxis;
@@ -54,7 +63,7 @@ inline double OppositeAngle(double angle) { return WrappedOnce(angle + 180); }
 // Whether the short way from the first to the second runs counter-clockwise, or they are close.
 inline bool CircularLE(double first, double second) {
   constexpr double kTolerance = 0.05;
-  return std::abs(first - second) <= 180 ? first <= second + kTolerance : first > second;
+  return std::remainder(second - first, 360) >= -kTolerance;
 }
 
 // The points of the curves that can meet the jaws with the polarities asked for.

@@ -37,7 +37,7 @@ typedef struct LCDOptions {
   uint32_t mode;       /* 0: lit segments are darker than the ground; else brighter */
   float threshold;     /* a line crosses segments when its standard deviation is above this */
   uint32_t signOption; /* not 0: look for a minus left of the first digit */
-  /* Not 0: look for a point right of each rectangle, from 2 pixels to 2 and a fifth of its width
+  /* Not 0: look for a point right of each rectangle, at most a fifth of its width and 2 pixels
    * away. The next digit must lie beyond: where the gaps are less than a third of the height, cut
    * the rectangles of ovraFindLCDSegments, which reach past the digits, back to the digits. */
   uint32_t decimalPointOption;
