@@ -19,9 +19,10 @@ struct TargetScene {
   double tiltX = 0.25, tiltY = -0.15, turn = 0.05;  // radians
   double barrel = 0;  // the share by which the lens pulls the image's corners in
   bool rational = false;
+  PointDouble offCentre = {0, 0};  // of the optical centre, in pixels from the image's
 
   double focalLength() const { return 1.2 * width; }
-  PointDouble centre() const { return {width / 2.0, height / 2.0}; }
+  PointDouble centre() const { return PointDouble{width / 2.0, height / 2.0} + offCentre; }
   PointDouble middle() const { return step / 2 * PointDouble{columns - 1.0, rows - 1.0}; }
 
   PointDouble ToPixel(PointDouble real) const {
@@ -30,7 +31,7 @@ struct TargetScene {
     const double x = p.x * std::cos(tiltY) + lift * std::sin(tiltY);
     const double z = lift * std::cos(tiltY) - p.x * std::sin(tiltY) + focalLength() * step / pitch;
     const PointDouble ideal = focalLength() / z * PointDouble{x, p.y * std::cos(tiltX)};
-    const double pull = barrel * SquaredLength(ideal) / SquaredLength(centre());
+    const double pull = barrel * SquaredLength(ideal) / SquaredLength(centre() - offCentre);
     return centre() + (rational ? 2 / (1 + std::sqrt(1 + 4 * pull)) : 1 - pull) * ideal;
   }
 

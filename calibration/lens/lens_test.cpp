@@ -37,15 +37,26 @@ TEST(LensLearning, FindsTheCameraInAnyUnit) {
   for (const double step : {25.0, 1.0, 0.025}) {
     TargetScene scene = kLens;
     scene.step = step;
+    scene.offCentre = {14, -9};
     const TestImage image = NewImage();
     LearnViews(image, scene, ovraLearnCameraModel2);
     const CallerResult<CameraReport> report(ovraCalibrationGetCameraParameters(image));
     EXPECT_FALSE(report->camera.centreFixed);
     EXPECT_NEAR(report->camera.focalLengthX, 384, 1);
-    EXPECT_NEAR(report->camera.opticalCentreY, 120, 1.5);
+    EXPECT_NEAR(report->camera.opticalCentreX, 174, 1.5);
+    EXPECT_NEAR(report->camera.opticalCentreY, 111, 1.5);
     EXPECT_NEAR(report->radial[0], -0.05 * 384 * 384 / (200 * 200), 0.01);
     EXPECT_LT(scene.Miss(image), 0.03) << step;
   }
+}
+
+// Such a lens fits about any centre.
+TEST(LensLearning, FindsTheCentreOfALensThatDistortsNothing) {
+  const TestImage image = NewImage();
+  LearnViews(image, {.offCentre = {14, -9}}, ovraLearnCameraModel);
+  const CallerResult<CameraReport> report(ovraCalibrationGetCameraParameters(image));
+  EXPECT_THAT(PointFloat(report->camera.opticalCentreX, report->camera.opticalCentreY),
+              NearPoint({174, 111}, 1));
 }
 
 TEST(LensLearning, EachFormFromOneViewOrMany) {

@@ -239,6 +239,19 @@ void EstimateCoefficients(CalibrationData& data) {
   SetNumbers(lens, unknowns, solution);
 }
 
+// A lens in pixels that hardly moves them fits as well about a centre hundreds of pixels away.
+bool ShowsItsCentre(const CalibrationData& data) {
+  constexpr double kLeastShare = 0.02;  // of a pixel's distance from the centre
+  const Lens& lens = data.mapping.lens;
+  const auto isMoved = [&](PointDouble pixel) {
+    const PointDouble q = pixel - lens.centre;
+    return PointLength(lens.polynomial.Displacement(q)) > kLeastShare * PointLength(q);
+  };
+  return std::ranges::any_of(data.views, [&](const ImageSampleRecord& view) {
+    return std::ranges::any_of(view.pairs->pixels, isMoved);
+  });
+}
+
 // The camera again, now from undistorted views, and the lens once more under that camera.
 void RefineUnderSecondCamera(CalibrationData& data) {
   Camera& camera = data.camera;
@@ -252,9 +265,11 @@ void RefineUnderSecondCamera(CalibrationData& data) {
     camera.centreFixed = true;
     return;
   }
-  // The new centre counts if it lies between the image's and the one found before.
+  // The new centre counts if it lies between the image's and the one found before, or if that one
+  // means nothing.
   const PointDouble now = centre - data.ImageCentre(), before = lens.centre - data.ImageCentre();
-  if (SquaredLength(now) <= Dot(before, now)) lens.centre = centre;
+  if (SquaredLength(now) <= Dot(before, now) || (data.pixelUnits && !ShowsItsCentre(data)))
+    lens.centre = centre;
   if (!data.pixelUnits) lens.scale = camera.focalLength;
   RefineLens(data, /*withCamera=*/false);
 }

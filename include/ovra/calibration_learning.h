@@ -84,7 +84,8 @@ OVRA_API CalibrationTargetPointsReport* ovraCalibrationTargetToPoints2(const GRI
 
 /* These give the image a model whose coordinate system is the target's. `picture` shows the target
  * and yields the thumbnail; it may be the image. The correction set-up stays. A perspective is
- * learnt through the lens that the image has; microplanes replace it. */
+ * learnt through the lens that the image has; microplanes replace it. Without a lens every pair
+ * counts in full: one of 108 that is 20 pixels off moves a perspective by up to 3 pixels. */
 OVRA_API int ovraLearnPerspectiveCalibration(GRImage_struct* image, const GRImage_struct* picture,
                                              const CalibrationPoints_struct* points);
 OVRA_API int ovraLearnMicroPlaneCalibration(GRImage_struct* image, const GRImage_struct* picture,
@@ -94,9 +95,10 @@ OVRA_API int ovraLearnMicroPlaneCalibration(GRImage_struct* image, const GRImage
  * point by
  *   x (k1 r^2 + k2 r^4 + k3 r^6) + 2 p1 x y + p2 (r^2 + 2 x^2),
  *   y (k1 r^2 + k2 r^4 + k3 r^6) + 2 p2 x y + p1 (r^2 + 2 y^2),
- * and is undone in five rounds, which leave a rest under very strong distortion. In the rational
- * form a distorted offset d is undone to d / (1 + k |d|^2), in pixels from (width / 2, height / 2);
- * the camera report gives the centre as (0, 0) all the same. */
+ * and is undone in five rounds. Under strong distortion they leave a rest: 0.1 pixel in the corners
+ * of 640 x 480 pixels where the lens moves them by 55, and 3 where by 100. In the rational form a
+ * distorted offset d is undone to d / (1 + k |d|^2), in pixels from (width / 2, height / 2); the
+ * camera report gives the centre as (0, 0) all the same. */
 typedef struct DistortionOptions {
   int32_t form;       /* 0 polynomial, 1 rational */
   int32_t radial;     /* 0 for k1 alone, 1 for k1 to k3 */
@@ -108,9 +110,15 @@ typedef struct DistortionOptions {
  * stay in its place. Until a lens is first computed the image counts as uncalibrated.
  *
  * `options` (NULL: {0, 1, 1}) are read when the form changes, so with the first view. A camera
- * model needs three or more views whose angles differ by over 20 degrees. The functions that end in
- * 2 count polynomial offsets in focal lengths and fit a pose to each view; the others count them in
- * pixels. The result is released with ovraDispose. */
+ * model needs three or more views whose angles differ by over 20 degrees. It finds
+ * the optical centre best with the polynomial form; the rational one is 2 to 10 pixels off. The
+ * functions that end in 2 count polynomial offsets in focal lengths and fit a pose to each view;
+ * the others count them in pixels. The result is released with ovraDispose.
+ *
+ * Let the points reach into the corners, or learn k1 alone: {0, 0, 0}. Where one view's target
+ * spans 70 percent of the picture, NULL leaves the corners 1.6 pixels off and k1 alone 0.1; where
+ * it spans half, 22 and 0.3. Two wrong pairs of 108 do little harm; eight cost a polynomial lens 2
+ * pixels, and at times 15. */
 OVRA_API CameraParameters_struct* ovraLearnCameraModel(GRImage_struct* image,
                                                        const GRImage_struct* picture,
                                                        const CalibrationPoints_struct* points,
