@@ -110,10 +110,10 @@ typedef struct DistortionOptions {
  * stay in its place. Until a lens is first computed the image counts as uncalibrated.
  *
  * `options` (NULL: {0, 1, 1}) are read when the form changes, so with the first view. A camera
- * model needs three or more views whose angles differ by over 20 degrees. It finds
- * the optical centre best with the polynomial form; the rational one is 2 to 10 pixels off. The
- * functions that end in 2 count polynomial offsets in focal lengths and fit a pose to each view;
- * the others count them in pixels. The result is released with ovraDispose.
+ * model needs three or more views whose angles differ by over 20 degrees. It finds the optical
+ * centre best with the polynomial form; the rational one is 2 to 10 pixels off. The functions that
+ * end in 2 count polynomial offsets in focal lengths and fit a pose to each view; the others count
+ * them in pixels. The result is released with ovraDispose.
  *
  * Let the points reach into the corners, or learn k1 alone: {0, 0, 0}. Where one view's target
  * spans 70 percent of the picture, NULL leaves the corners 1.6 pixels off and k1 alone 0.1; where

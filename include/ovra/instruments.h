@@ -39,7 +39,8 @@ typedef struct LCDOptions {
   uint32_t signOption; /* not 0: look for a minus left of the first digit */
   /* Not 0: look for a point right of each rectangle, at most a fifth of its width and 2 pixels
    * away. The next digit must lie beyond: where the gaps are less than a third of the height, cut
-   * the rectangles of ovraFindLCDSegments, which reach past the digits, back to the digits. */
+   * the rectangles of ovraFindLCDSegments, which reach past the digits on the right and below, back
+   * to the digits. */
   uint32_t decimalPointOption;
 } LCDOptions;
 

@@ -23,11 +23,13 @@ typedef struct AVIFileInfo_struct {
   uint32_t hasData, dataSize;
 } AVIFileInfo_struct;
 
-/* The codecs that can be written; one ovraDispose releases the list and its texts.
- *   FFV1            lossless for U8, I16, U16, RGB32 and RGB-U64; the default
- *   Y800            uncompressed; grey images only
- *   YUV 4:2:0       uncompressed, with colours at half the resolution; colour images only
- *   Motion JPEG, VP8, VP9   lossy
+/* The names of the codecs that can be written; one ovraDispose releases the list and its texts.
+ *   "FF Video Codec 1 (FFV1) (ZR Lumeno)"         lossless for U8, I16, U16, RGB32 and RGB-U64; the
+ *                                                 default
+ *   "Y800 Uncompressed Grey Scale (ZR Lumeno)"    grey images only
+ *   "YUV 4:2:0 Planar (ZR Lumeno)"                uncompressed, with colours at half the
+ *                                                 resolution; colour images only
+ *   "Motion JPEG (ZR Lumeno)", "VP8 (ZR Lumeno)", "VP9 (ZR Lumeno)"   lossy
  * All but the first keep 8 bits, as ovraCast would. HSL images are stored as RGB. */
 OVRA_API char** ovraGetFilterNames(int32_t* count);
 OVRA_API char** ovraGetFilterNames2(const void* reserved1, uint32_t reserved2, int32_t* count);

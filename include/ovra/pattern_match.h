@@ -33,10 +33,12 @@ typedef struct PatternMatchRecord4 {
  * range starts at 0. Otherwise it is sought at the angles that are both asked for and learnt.
  *
  * `roi` is null or starts with a plain or rotated rectangle. The template's centre is sought
- * within it, and pixels outside its bounding box count as 0, so leave room for the whole part. A
- * plain rectangle that misses the image stands for the whole image. With algorithm 1, a rotated one
- * must also hold the point half a template to the left of and above the centre, and so misses one
- * part in nine whose centre lies inside.
+ * within it, and pixels outside its bounding box count as 0, so leave room for the whole template,
+ * ground and all: when turned, for its diagonal. With option 100 at 2, 16 of 30 gears were reported
+ * some teeth off in regions of the template's own size, and 1 with that room. A plain rectangle
+ * that misses the image stands for the whole image. With algorithm 1, a rotated one must also hold
+ * the point half a template to the left of and above the centre, and so misses one part in nine
+ * whose centre lies inside.
  *
  * Options that are stored with the template apply unless one of 0 to 8 and 100 to 115 is given;
  * of the others only 200 then counts. Algorithm 1 is ovraMatchPattern3, whose rules for ranges and
