@@ -24,7 +24,7 @@ constexpr size_t kCostOfRidge = 64, kCostOfCounting = 8, kCostOfFollowing = 8;
 // across the edge.
 constexpr uint16_t kRidge = 0x8000, kMagnitude = 0x7FFF;
 // The edge map while edges are followed.
-constexpr uint8_t kWeak = 1, kStrong = 2, kEdge = 255;
+constexpr uint8_t kWeak = 1, kStrong = 2;
 
 // Of four times the normal distribution and of its derivative. Each tap is the mean of the curve
 // over its pixel.
@@ -55,10 +55,12 @@ void Filter(Plane<const double> in, Plane<Out> out, std::span<const double> weig
   const int size = int(weights.size());
   const auto line =
       TableOf(weights.data(), along == Along::kRow ? size : 1, along == Along::kRow ? 1 : size);
+  // The compiler makes two instructions of captured limits, but many comparisons of constant ones.
+  const double least = INT16_MIN, greatest = INT16_MAX;
   FoldWindows(
       in, out, TapsOf<double>(line, in.step, ZeroWeights::kKeep), 0.0,
       [](double sum, double pixel, double weight) { return sum + pixel * weight; },
-      [](double sum) { return Out(int32_t(Limited<double>(sum, INT16_MIN, INT16_MAX))); });
+      [=](double sum) { return Out(int32_t(Limited(sum, least, greatest))); });
 }
 
 // The magnitudes on both sides of a pixel are interpolated between a side and a corner neighbour.
@@ -66,15 +68,16 @@ void Filter(Plane<const double> in, Plane<Out> out, std::span<const double> weig
 // sides are as high as the pixel, the last bits of the two weights decide.
 constexpr auto kRidgeCell = [](int gx, int gy, int upLeft, int up, int upRight, int left,
                                int centre, int right, int downLeft, int down, int downRight) {
-  const int across = std::abs(gx), along = std::abs(gy);
-  const double length = std::max(centre, 1);
-  const double major = std::max(across, along) / length, minor = std::min(across, along) / length;
   const auto choose = [](int mask, int ifSet, int ifClear) {
     return (ifSet & mask) | (ifClear & ~mask);
   };
+  const int across = std::abs(gx), along = std::abs(gy), isAcross = -(across >= along);
+  const double length = std::max(centre, 1);
+  // With std::max and std::min, the compiler would make three divisions of these two.
+  const double major = choose(isAcross, across, along) / length;
+  const double minor = choose(isAcross, along, across) / length;
   const auto rise = [&](int toRight, int toBelow) {
-    const int side =
-        choose(-(across >= along), choose(toRight, right, left), choose(toBelow, down, up));
+    const int side = choose(isAcross, choose(toRight, right, left), choose(toBelow, down, up));
     const int corner =
         choose(toBelow, choose(toRight, downRight, downLeft), choose(toRight, upRight, upLeft));
     return (side - centre) * major + (corner - side) * minor;
@@ -176,57 +179,71 @@ double HighThreshold(Plane<const uint16_t> ridges, double fraction) {
   return double(largest) / kBins * (magnitude * kBins / (largest + 1) + 1);
 }
 
-// The pixels of edges from which the search for weak ones goes on.
-class EdgeFront {
+// Makes the weak pixels beside strong ones strong, and goes on from those that lie in `reach`, some
+// rows of the map.
+class EdgeFollower {
  public:
-  explicit EdgeFront(std::ptrdiff_t step)
-      : around_{-step - 1, -step, -step + 1, -1, 1, step - 1, step, step + 1} {}
+  EdgeFollower(Plane<uint8_t> map, Plane<uint8_t> reach)
+      : map_(map),
+        first_(reach.first),
+        end_(reach.row(reach.height)),
+        around_{-map.step - 1, -map.step, -map.step + 1, -1, 1,
+                map.step - 1,  map.step,  map.step + 1},
+        starts_(map.width) {}
 
-  // The weak pixels around this one become edges, and Next will give them.
-  void SpreadFrom(uint8_t* pixel) {
-    if (pixels_.size() < count_ + around_.size()) pixels_.resize(2 * (count_ + around_.size()));
-    uint8_t** const slots = pixels_.data();
-    for (const std::ptrdiff_t offset : around_) {
-      const bool joins = pixel[offset] == kWeak;
-      slots[count_] = pixel + offset;
-      count_ += joins;
-      pixel[offset] += joins * (kEdge - kWeak);
+  // Starts at the strong pixels of one row. Few of them have weak neighbours.
+  void FollowFrom(int y) {
+    const auto isStart = [](uint8_t pixel, auto... around) {
+      return uint8_t((pixel == kStrong) & ((around == kWeak) | ...));
+    };
+    const auto at = [&](int dx, int dy) { return map_.part(dx, y + dy, map_.width, 1); };
+    MapPixels(Plane<uint8_t>{starts_.data(), 0, map_.width, 1}, isStart, at(0, 0), at(-1, -1),
+              at(0, -1), at(1, -1), at(-1, 0), at(1, 0), at(-1, 1), at(0, 1), at(1, 1));
+    const uint8_t *start = starts_.data(), *const end = start + starts_.size();
+    for (; (start = static_cast<const uint8_t*>(std::memchr(start, true, end - start))); ++start)
+      SpreadFrom(map_.row(y) + (start - starts_.data()));
+    // In the order in which they joined, so that the processor need not wait for one to begin the
+    // next.
+    for (size_t i = 0; i < count_; ++i) {
+      if (joined_[i] >= first_ && joined_[i] < end_) SpreadFrom(joined_[i]);
     }
+    count_ = 0;
   }
-  uint8_t* Next() { return count_ > 0 ? pixels_[--count_] : nullptr; }
 
  private:
+  // Writes to every neighbour, since the processor could not guess which of them are weak.
+  void SpreadFrom(uint8_t* pixel) {
+    if (joined_.size() < count_ + around_.size()) joined_.resize(2 * (count_ + around_.size()));
+    uint8_t** end = &joined_[count_];
+    for (const std::ptrdiff_t offset : around_) {
+      const bool joins = pixel[offset] == kWeak;
+      *end = pixel + offset;
+      end += joins;
+      pixel[offset] += joins * (kStrong - kWeak);
+    }
+    count_ = end - joined_.data();
+  }
+
+  Plane<uint8_t> map_;
+  uint8_t *first_, *end_;
   std::array<std::ptrdiff_t, 8> around_;
-  std::vector<uint8_t*> pixels_;
+  std::vector<uint8_t> starts_;
+  std::vector<uint8_t*> joined_;
   size_t count_ = 0;
 };
 
-// Turns the strong pixels, and the weak ones that are joined to them, into edges.
+// Makes the weak pixels that are joined to strong ones strong.
 void FollowEdges(Plane<uint8_t> map) {
-  std::vector<uint8_t*> seams;
-  std::mutex mutex;
+  std::vector<uint8_t> waits(map.height);
   ParallelRows(map.height, map.width * kCostOfFollowing, [&](int begin, int end) {
     // Edges in the first and last row of a band reach into its neighbours, so they wait.
-    uint8_t *const inside = map.row(begin + 1), *const outside = map.row(end - 1);
-    std::vector<uint8_t*> waiting;
-    EdgeFront front(map.step);
-    const auto follow = [&](uint8_t* pixel) {
-      if (pixel >= inside && pixel < outside) return front.SpreadFrom(pixel);
-      waiting.push_back(pixel);
-    };
-    for (int y = begin; y < end; ++y) {
-      uint8_t *pixel = map.row(y), *const last = pixel + map.width;
-      while ((pixel = static_cast<uint8_t*>(std::memchr(pixel, kStrong, last - pixel))))
-        follow(pixel++);
-      while (uint8_t* const joined = front.Next()) follow(joined);
-    }
-    const std::lock_guard lock(mutex);
-    seams.insert(seams.end(), waiting.begin(), waiting.end());
+    waits[begin] = waits[end - 1] = true;
+    EdgeFollower follower(map, map.rows(begin + 1, end - 1));
+    for (int y = begin + 1; y < end - 1; ++y) follower.FollowFrom(y);
   });
-  EdgeFront front(map.step);
-  for (uint8_t* const seam : seams) {
-    front.SpreadFrom(seam);
-    while (uint8_t* const joined = front.Next()) front.SpreadFrom(joined);
+  EdgeFollower follower(map, map);
+  for (int y = 0; y < map.height; ++y) {
+    if (waits[y]) follower.FollowFrom(y);
   }
 }
 
@@ -239,7 +256,7 @@ void KeepJoinedRidges(Plane<const uint16_t> ridges, Plane<uint8_t> map, double h
   ParallelMapPixels(map, grade, ridges);
   FollowEdges(map);
   ParallelMapPixels(
-      map, [](uint8_t pixel) { return pixel > kWeak ? kEdge : uint8_t{0}; }, map);
+      map, [](uint8_t pixel) { return pixel == kStrong ? uint8_t{255} : uint8_t{0}; }, map);
 }
 
 }  // namespace
