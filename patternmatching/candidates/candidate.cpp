@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 
 namespace PatternMatching {
 
@@ -21,7 +20,7 @@ Candidates CandidatesOf(std::span<const PatternMatchRecord> matches) {
 }
 
 void BestCandidates::Insert(const Candidate& candidate) {
-  if (candidate.score < cut_ || (candidate.score == cut_ && ties_ == TieOrder::kArrival)) return;
+  if (!Precedes(candidate, last_)) return;
   held_.push_back(candidate);
   if (held_.size() / 2 >= capacity_) Prune();
 }
@@ -35,15 +34,16 @@ Candidates BestCandidates::Take() && {
   return std::move(held_);
 }
 
+bool BestCandidates::Precedes(const Candidate& a, const Candidate& b) const {
+  if (a.score != b.score || ties_ == TieOrder::kArrival) return a.score > b.score;
+  return a.x != b.x ? a.x < b.x : a.y < b.y;
+}
+
 void BestCandidates::Prune() {
-  if (ties_ == TieOrder::kArrival) {
-    SortByScore(held_);
-  } else {
-    std::ranges::sort(held_, {}, [](const Candidate& c) { return std::tuple(-c.score, c.x, c.y); });
-  }
+  std::ranges::stable_sort(held_, [&](const auto& a, const auto& b) { return Precedes(a, b); });
   if (held_.size() <= capacity_) return;
   held_.resize(capacity_);
-  cut_ = held_.empty() ? kTop<double> : held_.back().score;
+  last_ = held_.empty() ? Candidate{.score = kTop<double>} : held_.back();
 }
 
 }  // namespace PatternMatching

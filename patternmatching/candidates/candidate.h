@@ -36,18 +36,19 @@ class BestCandidates {
       : capacity_(capacity), ties_(ties) {}
 
   // A lower score would be dropped, and by arrival an equal one too. It never falls.
-  double cut() const { return cut_; }
+  double cut() const { return last_.score; }
 
   void Insert(const Candidate& candidate);
   void Insert(const Candidates& candidates);
   Candidates Take() &&;
 
  private:
+  bool Precedes(const Candidate& a, const Candidate& b) const;
   void Prune();
 
   size_t capacity_;
   TieOrder ties_;
-  double cut_ = kBottom<double>;
+  Candidate last_{.score = kBottom<double>};  // only what precedes it is kept
   Candidates held_;
 };
 

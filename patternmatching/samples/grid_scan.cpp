@@ -176,9 +176,11 @@ class LineScanner {
     });
     const int count = (line.last - line.first) / scan_.step + 1;
     for (int start = 0; start < count; start += kStrip) {
-      if (GatherStrip(sources_, start, pairs_.data(), strip_) < scan_.leastContrast) continue;
+      const int contrast = GatherStrip(sources_, start, pairs_.data(), strip_);
+      if (contrast < scan_.leastContrast) continue;
       const int length = std::min(kStrip, count - start);
-      FitRows(length, pairs_.data(), rows_, strip_);
+      // All rows fit a plain ground alike, so the first one stands.
+      FitRows(length, pairs_.data(), contrast > 0 ? rows_ : rows_.first(1), strip_);
       Offer(line.first + start * scan_.step, line.y, length, best);
     }
   }

@@ -85,8 +85,10 @@ TEST(SampleRing, TheChoiceIsThatOfTryingAll) {
 TEST(GridScanThreads, KeepsWhatScoringEveryPositionKeeps) {
   const TestImage image = RandomImage<PixelU8>(333, 40);
   const GreyPlane pixels = PixelsOf<PixelU8>(image);
+  for (int y = 0; y < 40; ++y) std::fill_n(WritablePixelsOf<PixelU8>(image).row(y), 100, 7);
   std::mt19937 random(2);
-  for (const auto& [step, count] : {std::pair{1, 61}, {3, 60}, {7, 5}}) {
+  for (const auto& [step, count, contrast] :
+       {std::tuple{1, 61, 0}, {3, 60, 245}, {3, 61, 245}, {7, 5, 150}}) {
     SamplePoints points(count);
     for (Point_struct& point : points) point = {int(random() % 20), int(random() % 20)};
     std::vector<int16_t> values(count + 2);
@@ -97,7 +99,6 @@ TEST(GridScanThreads, KeepsWhatScoringEveryPositionKeeps) {
     const auto score = [](const GridFit& fit) {
       return std::floor(fit.dot * double{fit.row.weight} / std::sqrt(fit.squares) / 8);  // ties
     };
-    const int contrast = count > 5 ? 245 : 150;
 
     std::vector<GridLine> lines;
     Candidates expected;
@@ -106,7 +107,7 @@ TEST(GridScanThreads, KeepsWhatScoringEveryPositionKeeps) {
       for (int x = lines.back().first; x <= lines.back().last; x += step) {
         const std::vector<uint16_t> greys = GreyValuesAt(pixels.part(x, y, 20, 20), points);
         std::vector<int16_t> centred(count);
-        const uint32_t squares = SubtractMean(greys, centred);
+        const uint32_t squares = std::max(SubtractMean(greys, centred), 1u);
         const auto dot = [&](const GridRow& row) {
           return std::inner_product(centred.begin(), centred.end(), row.values.begin(), 0);
         };

@@ -1,6 +1,5 @@
 #include "patternmatching/samples/search_window.h"
 
-#include "platform/kernels/plane_pixels.h"
 #include "platform/services/regions/rectangles.h"
 
 namespace PatternMatching {
@@ -32,11 +31,13 @@ int AutomaticContrast(GreyPlane window, int templateRange, int learntContrast) {
 
 bool GatherOffsetPixelsU8(GreyPlane window, std::span<const Point_struct> points,
                           Point_struct position, uint16_t* greys) {
+  // A coordinate below 0 wraps around to one beyond the window.
+  const uint32_t left = position.x, top = position.y, width = window.width, height = window.height;
   size_t outside = 0;
   for (const Point_struct point : points) {
-    const int64_t x = int64_t{position.x} + point.x, y = int64_t{position.y} + point.y;
-    const bool inside = IsInside(window, x, y);
-    *greys++ = inside ? window(int(x), int(y)) : 0;
+    const uint32_t x = left + point.x, y = top + point.y;
+    const bool inside = (x < width) & (y < height);
+    *greys++ = inside ? window.first[y * window.step + x] : 0;
     outside += !inside;
   }
   return outside <= points.size() / 8;

@@ -66,6 +66,13 @@ void RefineCoarseLevel2(Candidates& candidates, const SampledSearch& search,
   }
 }
 
+// Clears the flags of values outside this range.
+KERNEL void KeepWithin(double low, double high, const float* values, std::span<int32_t> flags) {
+  int32_t* const flag = flags.data();
+  LANES for (size_t i = 0; i < flags.size(); ++i) flag[i] &=
+      (values[i] >= low) & (values[i] <= high);
+}
+
 // Seeks the best of the intermediate angles without trying all: the distance of the samples from
 // one angle's row rules out the rows whose own distance from that one is too different.
 class AngleFinder {
@@ -77,9 +84,8 @@ class AngleFinder {
     const int thinning = setup.angleStep != 0 ? setup.angleStep / fineStep : 2;
     angleStep_ = fineStep * thinning;
     // The rows are so shuffled that the first ones are as good as every second or third angle.
-    for (int i = 0; i < std::ssize(rows_) / thinning; ++i) {
-      if (!setup.hasRanges || setup.degrees[int(rows_[i].angle)]) allowed_.push_back(i);
-    }
+    for (int i = 0; i < std::ssize(rows_) / thinning; ++i)
+      allowed_.push_back(!setup.hasRanges || setup.degrees[int(rows_[i].angle)]);
   }
 
   int angleStep() const { return angleStep_; }
@@ -101,13 +107,15 @@ class AngleFinder {
   bool FindBestAngleByDistance() {
     const double before = least_;
     open_ = allowed_;
-    if (!search_.setup.hasRanges) Try(best_, 0);
-    while (!open_.empty()) Try(open_[0], 1);
+    if (!search_.setup.hasRanges) Try(best_);
+    for (size_t i = 0; i < open_.size(); ++i) {
+      if (open_[i]) Try(int(i));
+    }
     return least_ < before;
   }
 
-  // Of the open rows, those from `first` on that may still be better stay.
-  void Try(int index, size_t first) {
+  // Of the open rows, those that may still be better stay.
+  void Try(int index) {
     const SampleRow& row = rows_[index];
     const float fit = float(probe_.inverseNorm()) * float(probe_.Dot(row)) * row.inverseNorm;
     const double distance = Limited(1 - fit, 0.f, 2.f);
@@ -115,14 +123,7 @@ class AngleFinder {
       least_ = distance;
       best_ = index;
     }
-    const float* apart = &part_.distances[index * rows_.size()];
-    const double low = distance - least_, high = distance + least_;
-    size_t kept = 0;
-    for (const int other : std::span(open_).subspan(first)) {
-      open_[kept] = other;
-      kept += (apart[other] >= low) & (apart[other] <= high);
-    }
-    open_.resize(kept);
+    KeepWithin(distance - least_, distance + least_, &part_.distances[index * rows_.size()], open_);
   }
 
   const SampledSearch& search_;
@@ -130,8 +131,8 @@ class AngleFinder {
   std::span<const SampleRow> rows_;
   SampleProbe probe_;
   int angleStep_;
-  std::vector<int> allowed_, open_;
-  int best_ = 0;  // outlasts the candidate, as the first guess for the next
+  std::vector<int32_t> allowed_, open_;  // a flag for each row
+  int best_ = 0;                         // outlasts the candidate, as the first guess for the next
   double least_ = 2;
 };
 
