@@ -37,8 +37,9 @@ OVRA_API int ovraFlatFieldCorrection(const GRImage_struct* source, GRImage_struc
 
 /* Never NULL; {0, 0, 2} takes every pixel. */
 typedef struct FlatFieldModelParameters_struct {
-  /* Only about so many columns and rows are sampled, the last ones among them. Rows outside 2 to
-   * the height mean all rows; columns outside 2 to the width mean all pixels. */
+  /* Only about so many columns and rows are sampled, the last ones among them. That is for smooth
+   * surfaces: on woven cloth, 60 x 60 leave the edges up to 12 percent off. Rows outside 2 to the
+   * height mean all rows; columns outside 2 to the width mean all pixels. */
   int32_t gridColumns, gridRows;
   int32_t polynomialOrder; /* limited to 1 to 9; 2 suits vignetting */
 } FlatFieldModelParameters_struct;
