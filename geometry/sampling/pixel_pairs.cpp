@@ -60,29 +60,67 @@ struct Stretch {
 
 // Single and double precision take turns as in ResampleQuadrilateralProfile: that decides the last
 // bit.
+struct Grid {
+  struct Row {
+    PointFloat start;
+    PointDouble step;  // from one sample to the next
+  };
+
+  Grid(const PointFloat* corners, int rows, int columns)
+      : a(corners[0]), b(corners[1]), height(rows), perSample(1.0 / std::max(columns - 1, 1)) {
+    const float gaps = float(std::max(rows - 1, 1));
+    downA = {(corners[3].x - a.x) / gaps, (corners[3].y - a.y) / gaps};
+    downB = {(corners[2].x - b.x) / gaps, (corners[2].y - b.y) / gaps};
+  }
+
+  KERNEL_INLINE Row RowAt(int y) const {
+    const PointFloat start = ToFloat(ToDouble(a) + y * downA);
+    const PointFloat end = ToFloat(ToDouble(b) + y * downB);
+    return {start, perSample * PointDouble{end.x - start.x, end.y - start.y}};
+  }
+
+  // Whether no sample of these columns lies in the last column or row of the image, or beyond.
+  KERNEL_INLINE bool IsInside(int first, int last, Plane<const uint16_t> image) const {
+    const auto isInside = [&](const Row& row, int k) {  // with a pixel's room to round
+      const PointDouble p = ToDouble(row.start) + k * row.step;
+      return p.x >= 1 && p.y >= 1 && p.x <= image.width - 2 && p.y <= image.height - 2;
+    };
+    const Row top = RowAt(0), bottom = RowAt(height - 1);
+    return isInside(top, first) && isInside(top, last) && isInside(bottom, first) &&
+           isInside(bottom, last);
+  }
+
+  PointFloat a, b;
+  PointDouble downA, downB;
+  int height;
+  double perSample;
+};
+
 template <bool kIsInside>
-KERNEL void SumRows(Plane<const uint16_t> pairs, const PointFloat* corners, int height, int width,
-                    int32_t* sums) {
+KERNEL_INLINE void SumBlock(Plane<const uint16_t> pairs, const Grid& grid, int first, int count,
+                            int32_t* sums) {
   constexpr int kTogether = 4;  // so that no read has to wait for the write just before it
   Stretch<kIsInside> stretches[kTogether];
-  const auto [a, b, c, d] = std::array{corners[0], corners[1], corners[2], corners[3]};
-  const float gaps = float(std::max(height - 1, 1));
-  const PointDouble downA{(d.x - a.x) / gaps, (d.y - a.y) / gaps};
-  const PointDouble downB{(c.x - b.x) / gaps, (c.y - b.y) / gaps};
-  const double perSample = 1.0 / std::max(width - 1, 1);
+  for (int row = 0; row < grid.height; row += kTogether) {
+    const int together = std::min(grid.height - row, kTogether);
+    for (int i = 0; i < together; ++i) {
+      const auto [start, step] = grid.RowAt(row + i);
+      stretches[i].Locate(start, step, first, count, pairs);
+    }
+    for (int i = 0; i < together; ++i) stretches[i].Fetch(pairs.first, count);
+    for (int i = 0; i < together; ++i) stretches[i].AddTo(sums, count);
+  }
+}
+
+// Most searches run up to a border, where only the last block has to look after it.
+KERNEL void SumColumns(Plane<const uint16_t> pairs, const Grid& grid, int width, int32_t* sums) {
   for (int first = 0; first < width; first += kBlock) {
     const int count = std::min(width - first, kBlock);
     int32_t block[kBlock] = {};
-    for (int row = 0; row < height; row += kTogether) {
-      const int together = std::min(height - row, kTogether);
-      for (int i = 0; i < together; ++i) {
-        const PointFloat start = ToFloat(ToDouble(a) + (row + i) * downA);
-        const PointFloat end = ToFloat(ToDouble(b) + (row + i) * downB);
-        const PointDouble step = perSample * PointDouble{end.x - start.x, end.y - start.y};
-        stretches[i].Locate(start, step, first, count, pairs);
-      }
-      for (int i = 0; i < together; ++i) stretches[i].Fetch(pairs.first, count);
-      for (int i = 0; i < together; ++i) stretches[i].AddTo(block, count);
+    if (grid.IsInside(first, first + count - 1, pairs)) {
+      SumBlock<true>(pairs, grid, first, count, block);
+    } else {
+      SumBlock<false>(pairs, grid, first, count, block);
     }
     std::copy_n(block, count, sums + first);
   }
@@ -102,9 +140,7 @@ PixelPairs::PixelPairs(Plane<const uint8_t> image)
 
 void PixelPairs::SumQuadrilateral(const PointFloat* corners, int height,
                                   std::span<int32_t> sums) const {
-  const bool isInside = std::all_of(corners, corners + 4, [&](PointFloat p) {  // with room to round
-    return p.x >= 1 && p.y >= 1 && p.x <= float(width_ - 3) && p.y <= float(height_ - 3);
-  });
-  (isInside ? SumRows<true> : SumRows<false>)({pairs_.get(), width_, width_, height_}, corners,
-                                              height, int(sums.size()), sums.data());
+  const int width = int(sums.size());
+  SumColumns({pairs_.get(), width_, width_, height_}, Grid(corners, height, width), width,
+             sums.data());
 }

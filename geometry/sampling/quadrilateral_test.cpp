@@ -4,6 +4,7 @@
 
 #include "geometry/points.h"
 #include "geometry/sampling/interpolators.h"
+#include "geometry/sampling/pixel_pairs.h"
 #include "geometry/sampling/tetragon.h"
 #include "platform/services/regions/roi.h"
 #include "testing/calibration.h"
@@ -139,6 +140,24 @@ TEST(QuadrilateralProfile, SumsColumns) {
                                            c.sums.size(), c.height),
               kSuccess);
     EXPECT_EQ(sums, c.sums) << c.name;
+  }
+}
+
+// Whether a sample lies next to the border is settled for 64 columns at a time.
+TEST(QuadrilateralProfile, PixelPairsGiveTheSameSums) {
+  const TestImage image = RandomImage<PixelU8>(300, 200);
+  const PixelPairs pairs(PixelsOf<PixelU8>(image));
+  for (const Corners& corners :
+       {Box(20.3f, 30.6f, 280, 90), Box(-1, -1, 298.4f, 40), Box(298, 199, 0.5f, 150.5f),
+        Corners{{{1, 150}, {298, 1}, {299.5f, 12}, {5, 200.5f}}},
+        Corners{{{250, 198}, {250, -1}, {298.9f, -1}, {298.9f, 198}}}}) {
+    for (const uint32_t width : {1, 64, 200}) {
+      std::vector<int32_t> expected, sums(width);
+      ASSERT_EQ(ResampleQuadrilateralProfile(image, expected, corners.data(), kBilinear, width, 13),
+                kSuccess);
+      pairs.SumQuadrilateral(corners.data(), 13, sums);
+      EXPECT_EQ(sums, expected) << corners[0].x << ", " << width << " columns";
+    }
   }
 }
 

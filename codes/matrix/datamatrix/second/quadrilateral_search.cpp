@@ -15,17 +15,17 @@ struct FoundSide {
 class QuadrilateralSearch {
  public:
   QuadrilateralSearch(DataMatrixReadState& state, const FirstSide& side,
-                      const std::atomic<size_t>& last)
+                      const std::atomic<uint32_t>& limit)
       : state_(state),
         side_(side),
-        last_(last),
+        limit_(limit),
         first_(side.line),
         search_(MakeCodeEdgeSearch(state.image->type, OVRA_POLARITY_ALL, 1,
                                    float(state.search.edgeThreshold / 2))) {
     search_.interpolation = kBilinear;
     search_.lineGap = 1;
     search_.polarity = LeavingEdgePolarity(side.polarity);
-    search_.pairs = state.pairs.get();
+    search_.pairs = state.pairs;
   }
 
   bool Run() {
@@ -45,7 +45,7 @@ class QuadrilateralSearch {
   static constexpr int kLeastWidth = 7;  // of a search for a side, in pixels
 
   bool MayGoOn() const {
-    return state_.MayGoOn() && side_.number <= last_.load(std::memory_order_relaxed);
+    return state_.MayGoOn() && state_.attempts < limit_.load(std::memory_order_relaxed);
   }
 
   std::pair<float, float> OppositeSideRange() const {
@@ -159,7 +159,7 @@ class QuadrilateralSearch {
 
   DataMatrixReadState& state_;
   const FirstSide& side_;
-  const std::atomic<size_t>& last_;
+  const std::atomic<uint32_t>& limit_;
   const LineFloat& first_;
   EdgeSearch search_;
   std::vector<EdgeRecord> firstEdges_;
@@ -169,7 +169,7 @@ class QuadrilateralSearch {
 }  // namespace
 
 bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side,
-                              const std::atomic<size_t>& last) {
+                              const std::atomic<uint32_t>& limit) {
   ++state.attempts;
-  return state.MayGoOn() && QuadrilateralSearch(state, side, last).Run();
+  return state.MayGoOn() && QuadrilateralSearch(state, side, limit).Run();
 }

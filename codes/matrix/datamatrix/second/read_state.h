@@ -2,7 +2,6 @@
 #pragma once
 
 #include <bitset>
-#include <memory>
 #include <string>
 
 #include "codes/matrix/grading/graded_symbol.h"
@@ -60,8 +59,8 @@ struct DataMatrixReadState {
   uint32_t quietZoneWidth;
   float skewDegrees;
 
-  std::shared_ptr<const PixelPairs> pairs;  // of the image, once a search takes long
-  SymbolSamplingImages images;              // each attempt fills them anew
+  const PixelPairs* pairs = nullptr;  // of the image, once a search takes long
+  SymbolSamplingImages images;        // each attempt fills them anew
   uint32_t attempts = 0;
   bool found = false;
   DataMatrixAttempt result;  // of the attempt that read the symbol; until then the options

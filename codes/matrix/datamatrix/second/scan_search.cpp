@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <mutex>
+#include <thread>
 
 #include "codes/matrix/datamatrix/second/stages.h"
 #include "frame/parallel.h"
@@ -14,16 +15,28 @@ struct SideCandidate {
   uint32_t strength;
 };
 
-// Follows the edge at a seed to parallel lines above and below it, and beyond.
+// Finds the edges on a scan line, and follows each to parallel lines above and below, and beyond.
 class SideCandidateFinder {
  public:
-  SideCandidateFinder(const DataMatrixReadState& state, const EdgeSearchSettings& scan)
-      : state_(state), along_(scan), across_(scan) {
+  explicit SideCandidateFinder(const DataMatrixReadState& state)
+      : state_(state),
+        scan_(MakeCodeEdgeSearch(state.image->type, OVRA_POLARITY_ALL,
+                                 state.search.searchVectorWidth,
+                                 float(state.search.edgeThreshold))),
+        along_(scan_.settings()),
+        across_(scan_.settings()) {
     across_.interpolation = kBilinear;
     reach_ = float(std::max(7, state.minSize / 4));
     if (!state.square && IsStanding(state))
       reach_ = std::trunc(reach_ * Elongation(state, kLeastElongation));
     length_ = state.search.rotationMode == 0 ? 2 * reach_ : std::trunc(0.2f * reach_ + 20);
+  }
+
+  // The strongest come first. They hold until the next call.
+  std::span<const EdgeRecord> FindSeeds(PointFloat start, float length) {
+    FindEdgesAlong(scan_, state_.image, start, ScanLines::kDirection, length, state_.roi);
+    EdgeSearch::SortEdgesByStrengthFrom(scan_.edges);
+    return scan_.edges;
   }
 
   std::vector<SideCandidate> FindSideCandidates(const EdgeRecord& seed) {
@@ -67,81 +80,110 @@ class SideCandidateFinder {
   }
 
   const DataMatrixReadState& state_;
-  EdgeSearch along_, across_;
+  EdgeSearch scan_, along_, across_;
   float reach_, length_;
 };
 
 // Lists the first sides in the order of the search: sweep after sweep of the scan lines, and edge
-// after edge on each of them.
+// after edge on each of them. The lines can be read and the edges followed on any thread, also
+// ahead of the sweeps.
 class FirstSides {
  public:
-  explicit FirstSides(const DataMatrixReadState& state)
-      : state_(state),
-        lines_(PlanScanLines(state.image, state.roi, state.minSize)),
-        sides_(lines_.starts.size()),
-        scan_(MakeCodeEdgeSearch(state.image->type, OVRA_POLARITY_ALL,
-                                 state.search.searchVectorWidth,
-                                 float(state.search.edgeThreshold))),
-        finder_(state, scan_.settings()) {
-    for (size_t line = 0; line < sides_.size(); ++line) {
-      plan_.push_back({line, {0, 2}});
-      plan_.push_back({line, {2, 5}});
+  struct Seed {
+    EdgeRecord edge;
+    std::vector<SideCandidate> candidates{};
+    bool isFollowed = false;
+  };
+  struct Line {
+    PointFloat start;
+    float length;
+    bool isRead = false;
+    std::vector<Seed> seeds{};
+    size_t taken = 0, listed = 0;    // of the seeds
+    std::vector<FirstSide> sides{};  // at the seeds listed
+  };
+
+  explicit FirstSides(const DataMatrixReadState& state) : wantedPolarity_(state.given.polarity) {
+    const ScanLines lines = PlanScanLines(state.image, state.roi, state.minSize);
+    for (const PointFloat start : lines.starts) lines_.push_back({start, lines.length});
+    for (Line& line : lines_) {
+      plan_.push_back({&line, {0, 2}});
+      plan_.push_back({&line, {2, 5}});
     }
-    for (size_t line = 0; line < sides_.size(); ++line) plan_.push_back({line, {5, 100}});
+    for (Line& line : lines_) plan_.push_back({&line, {5, 100}});
   }
 
   size_t sweeps() const { return sweeps_; }  // begun so far
-  bool AtEnd() const { return edge_ == scan_.edges.size() && sweeps_ == plan_.size(); }
+  bool IsSweepListed() const {
+    if (sweeps_ == 0) return true;
+    const Line& line = *plan_[sweeps_ - 1].line;
+    return line.isRead && line.listed == line.seeds.size();
+  }
+  bool AtEnd() const { return IsSweepListed() && sweeps_ == plan_.size(); }
 
-  // The sides at the next edge in the first sweep of a line, and all at once in later ones. There
-  // may be none.
-  std::vector<FirstSide> Next() {
-    if (edge_ < scan_.edges.size()) return SidesAt(scan_.edges[edge_++]);
-    const auto [line, ranks] = plan_[sweeps_++];
-    if (ranks.tried == 0) {
-      FindEdgesAlong(scan_, state_.image, lines_.starts[line], ScanLines::kDirection, lines_.length,
-                     state_.roi);
-      EdgeSearch::SortEdgesByStrengthFrom(scan_.edges);
-      edge_ = 0;
-      return {};
+  // Seeds that the caller has to follow; none if all on the lines read are taken.
+  std::span<Seed> TakeSeeds() {
+    constexpr size_t kMost = 16;  // after as many that led to nothing
+    for (Line& line : std::span(lines_).first(linesTaken_)) {
+      const auto left = std::span(line.seeds).subspan(line.taken);
+      if (left.empty()) continue;
+      const size_t count = std::min({barrenSeeds_ + 1, kMost, left.size()});
+      line.taken += count;
+      return left.first(count);
     }
-    for (FirstSide& side : sides_[line]) side.ranks = ranks, side.number = listed_++;
-    return sides_[line];
+    return {};
+  }
+
+  // The next line that the caller has to read, or null.
+  Line* TakeLine() { return linesTaken_ < lines_.size() ? &lines_[linesTaken_++] : nullptr; }
+
+  // The sides at the next seeds of this sweep, up to the first that is not yet followed.
+  std::vector<FirstSide> SidesAtSeeds() {
+    const auto [line, ranks] = plan_[sweeps_ - 1];
+    std::vector<FirstSide> sides;
+    for (; !IsSweepListed() && line->isRead && line->seeds[line->listed].isFollowed;
+         ++line->listed) {
+      AddSides(line->seeds[line->listed], ranks, sides);
+      barrenSeeds_ = sides.empty() ? barrenSeeds_ + 1 : 0;
+    }
+    line->sides.insert(line->sides.end(), sides.begin(), sides.end());
+    return sides;
+  }
+
+  // The first sweep of a line goes from seed to seed, and a later one has all its sides at once.
+  std::vector<FirstSide> NextSweep() {
+    const auto [line, ranks] = plan_[sweeps_++];
+    if (ranks.tried == 0) return SidesAtSeeds();
+    for (FirstSide& side : line->sides) side.ranks = ranks, side.number = listed_++;
+    return line->sides;
   }
 
  private:
   struct Sweep {
-    size_t line;
+    Line* line;
     RankWindow ranks;
   };
 
-  std::vector<FirstSide> SidesAt(const EdgeRecord& seed) {
-    const auto [scanLine, ranks] = plan_[sweeps_ - 1];
-    std::vector<FirstSide> sides;
-    for (const auto& [line, strength] : finder_.FindSideCandidates(seed)) {
+  void AddSides(const Seed& seed, RankWindow ranks, std::vector<FirstSide>& sides) {
+    for (const auto& [line, strength] : seed.candidates) {
       const PointFloat down = UnitDirection(line.end, line.start);
       const PointFloat onwards{down.y, -down.x};
       for (const bool ahead : {true, false}) {
         const int32_t polarity =
-            seed.rising == ahead ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
-        const int32_t wanted = state_.given.polarity;
-        if (wanted != OVRA_CODE_AUTO && wanted != polarity) continue;
+            seed.edge.rising == ahead ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
+        if (wantedPolarity_ != OVRA_CODE_AUTO && wantedPolarity_ != polarity) continue;
         const size_t number = listed_++;
         sides.push_back(
             {line, strength, ahead ? onwards : -onwards, polarity, ranks, number, number});
       }
     }
-    sides_[scanLine].insert(sides_[scanLine].end(), sides.begin(), sides.end());
-    return sides;
   }
 
-  const DataMatrixReadState& state_;
-  const ScanLines lines_;
-  std::vector<std::vector<FirstSide>> sides_;  // of each line, as far as they are listed
+  const int32_t wantedPolarity_;
+  std::vector<Line> lines_;
   std::vector<Sweep> plan_;
-  EdgeSearch scan_;
-  SideCandidateFinder finder_;
-  size_t sweeps_ = 0, edge_ = 0, listed_ = 0;
+  size_t linesTaken_ = 0, sweeps_ = 0, listed_ = 0;
+  size_t barrenSeeds_ = 0;  // that were listed since the last side
 };
 
 // Tries first sides on all cores, with the outcome of trying one after the other: the first that
@@ -151,15 +193,11 @@ class ScanSearch {
   explicit ScanSearch(DataMatrixReadState& state) : state_(state), sides_(state) {}
 
   void Run() {
-    // Half of all clean symbols are found by then, before other cores could help.
-    constexpr size_t kTriedAlone = 8;
-    TrySides(kTriedAlone);
+    TrySides();
+    isAlone_ = false;
     if (MayGoOn()) {
-      const GRImage_struct* const image = state_.image;
-      if (image->type == OVRA_IMAGE_U8 && PixelPairs::Fit(PixelsOf<PixelU8>(image)))
-        state_.pairs = std::make_shared<PixelPairs>(PixelsOf<PixelU8>(image));
-      ThrowIfError(ParallelFor(GetNumCores(), WorkClass::kGeneral,
-                               [&](size_t, size_t) { TrySides(kHighest<size_t>); }));
+      ThrowIfError(
+          ParallelFor(GetNumCores(), WorkClass::kGeneral, [&](size_t, size_t) { TrySides(); }));
     }
     Conclude();
   }
@@ -167,59 +205,124 @@ class ScanSearch {
  private:
   struct Trial {
     FirstSide side;
-    size_t sweeps;                // begun before it
-    uint32_t attemptsBefore = 0;  // no more than there truly are
-    uint32_t attempts = 0;        // its own: at least 1, once it has ended
-    bool isSpent = false;         // later sweeps would try nothing from this side
+    size_t sweeps;                    // begun before it
+    uint32_t attemptsBefore = 0;      // that were known when it began
+    std::atomic<uint32_t> limit = 0;  // of the attempts before it and its own
+    uint32_t attempts = 0;            // its own: at least 1, once it has ended
     Status status = kSuccess;
     std::optional<DataMatrixAttempt> result{};
   };
+  enum class SideStage : uint8_t { kOpen, kAtWork, kSpent };
 
   // Each thread has a state of its own.
-  void TrySides(size_t most) {
+  void TrySides() {
     DataMatrixReadState state(state_);
+    SideCandidateFinder finder(state);
     std::unique_lock lock(mutex_);
-    for (size_t i = 0; i < most; ++i) {
-      Trial* const trial = Begin();
-      if (!trial) return;
+    while (Trial* const trial = Begin(lock, finder)) {
+      constexpr size_t kTriedWithoutPairs = 8;  // half of all clean symbols are found by then
+      const bool makesPairs =
+          trials_[0].side.number >= kTriedWithoutPairs && !std::exchange(pairsBegun_, true);
+      state.pairs = pairs_.get();
       lock.unlock();
+      // Without them the search only takes longer.
+      if (makesPairs) (void)StatusOf([&] { state.pairs = MakePairs(); });
+      bool isSpent = false;
       state.attempts = trial->attemptsBefore;
       trial->status =
-          StatusOf([&] { trial->isSpent = LocateDataMatrixFromSide(state, trial->side, last_); });
+          StatusOf([&] { isSpent = LocateDataMatrixFromSide(state, trial->side, trial->limit); });
       if (state.found) trial->result = std::move(state.result);
       lock.lock();
-      End(*trial, state.attempts - trial->attemptsBefore);
+      ++tried_;
+      End(*trial, state.attempts - trial->attemptsBefore, isSpent);
     }
+  }
+
+  const PixelPairs* MakePairs() {
+    const GRImage_struct* const image = state_.image;
+    if (image->type != OVRA_IMAGE_U8 || !PixelPairs::Fit(PixelsOf<PixelU8>(image))) return nullptr;
+    auto pairs = std::make_unique<PixelPairs>(PixelsOf<PixelU8>(image));
+    const std::lock_guard lock(mutex_);
+    pairs_ = std::move(pairs);
+    return pairs_.get();
   }
 
   // The attempts that are known to go before the next trial.
   uint64_t CountedAttempts() const { return state_.attempts + sides_.sweeps() + counted_; }
   bool MayGoOn() const {
     return last_ == kHighest<size_t> && CountedAttempts() < state_.search.maxIterations &&
-           (begun_ < trials_.size() || !sides_.AtEnd());
+           (begun_ < trials_.size() || !sides_.AtEnd()) && !(isAlone_ && IsHelpWorthwhile());
   }
 
-  Trial* Begin() {
-    while (MayGoOn()) {
-      if (begun_ < trials_.size()) {
-        Trial& trial = trials_[begun_++];
-        trial.attemptsBefore = uint32_t(CountedAttempts());
+  // Most clean symbols lie on the first line. A few sides of a small image are tried before other
+  // cores could help.
+  bool IsHelpWorthwhile() const {
+    constexpr size_t kSweepsOfFirstLine = 2;
+    const GRImage_struct* const image = state_.image;
+    const size_t triedAlone = IsWorthSpreading(image->height, image->width) ? 1 : 4;
+    return tried_ >= triedAlone || sides_.sweeps() > kSweepsOfFirstLine;
+  }
+
+  Trial* Begin(std::unique_lock<std::mutex>& lock, SideCandidateFinder& finder) {
+    for (;;) {
+      if (Trial* const trial = TakeWaiting()) {
+        SideStage& stage = stages_[trial->side.firstNumber];
+        if (stage == SideStage::kOpen) {
+          stage = SideStage::kAtWork;
+          return trial;
+        }
+        End(*trial, 1, true);
+      } else if (!MayGoOn()) {
+        return nullptr;
+      } else if (begun_ < trials_.size()) {
+        Trial& next = trials_[begun_++];
+        next.attemptsBefore = uint32_t(CountedAttempts());
+        next.limit = state_.search.maxIterations;
         ++counted_;
-        trial.isSpent = isSpent_[trial.side.firstNumber];
-        if (!trial.isSpent) return &trial;
-        End(trial, 1);
+        waiting_.push_back(&next);
       } else {
-        ListNext();
+        ListNext(lock, finder);
       }
     }
-    return nullptr;
   }
 
-  void ListNext() {
+  // A side waits for the end of its last sweep, which may have left nothing to try. The thread that
+  // is at it comes here afterwards.
+  Trial* TakeWaiting() {
+    const auto next = std::ranges::find_if(waiting_, [&](const Trial* trial) {
+      return trial->side.number <= last_ && stages_[trial->side.firstNumber] != SideStage::kAtWork;
+    });
+    if (next == waiting_.end()) return nullptr;
+    Trial* const trial = *next;
+    waiting_.erase(next);
+    return trial;
+  }
+
+  void ListNext(std::unique_lock<std::mutex>& lock, SideCandidateFinder& finder) {
+    const auto unlocked = [&](const auto& work) {
+      lock.unlock();
+      work();
+      lock.lock();
+    };
     const Status status = StatusOf([&] {
-      for (const FirstSide& side : sides_.Next()) {
-        trials_.push_back({side, sides_.sweeps()});
-        isSpent_.resize(side.number + 1);
+      if (const std::span<FirstSides::Seed> seeds = sides_.TakeSeeds(); !seeds.empty()) {
+        unlocked([&] {
+          for (auto& seed : seeds) seed.candidates = finder.FindSideCandidates(seed.edge);
+        });
+        for (auto& seed : seeds) seed.isFollowed = true;
+        AddTrials(sides_.SidesAtSeeds());
+      } else if (sides_.IsSweepListed()) {
+        AddTrials(sides_.NextSweep());
+      } else if (FirstSides::Line* const line = sides_.TakeLine()) {
+        std::vector<FirstSides::Seed> found;
+        unlocked([&] {
+          for (const EdgeRecord& edge : finder.FindSeeds(line->start, line->length))
+            found.push_back({edge});
+        });
+        line->seeds = std::move(found);
+        line->isRead = true;
+      } else {  // other threads are at the last seeds
+        unlocked([] { std::this_thread::yield(); });
       }
     });
     // The list has a gap then, so the other threads must not go on with it.
@@ -227,15 +330,36 @@ class ScanSearch {
     ThrowIfError(status);
   }
 
-  void End(Trial& trial, uint32_t attempts) {
+  void AddTrials(const std::vector<FirstSide>& sides) {
+    for (const FirstSide& side : sides) {
+      trials_.emplace_back(side, sides_.sweeps());
+      stages_.resize(side.number + 1);
+    }
+  }
+
+  void End(Trial& trial, uint32_t attempts, bool isSpent) {
     trial.attempts = attempts;
     counted_ += attempts - 1;
-    isSpent_[trial.side.firstNumber] = trial.isSpent;
-    if (EndsSearch(trial, trial.attemptsBefore)) last_ = std::min(last_.load(), trial.side.number);
+    stages_[trial.side.firstNumber] = isSpent ? SideStage::kSpent : SideStage::kOpen;
     for (; begun_ > 0 && trials_[0].attempts > 0 && !EndsSearch(trials_[0], SettledAttempts());
          --begun_) {
       settled_ += trials_[0].attempts;
       trials_.pop_front();
+    }
+    LimitTrials();
+  }
+
+  // Ends the trials after the one that ends the search, and those that would go on for too long.
+  void LimitTrials() {
+    const uint64_t most = state_.search.maxIterations;
+    uint64_t before = state_.attempts + settled_;
+    for (size_t i = 0; i < begun_; ++i) {
+      Trial& trial = trials_[i];
+      const uint64_t known = before + trial.sweeps;
+      const bool counts = trial.side.number <= last_ && known < most;
+      trial.limit = counts ? uint32_t(trial.attemptsBefore + most - known) : 0;
+      if (counts && trial.attempts > 0 && EndsSearch(trial, known)) last_ = trial.side.number;
+      before += std::max(trial.attempts, 1u);
     }
   }
 
@@ -248,34 +372,31 @@ class ScanSearch {
 
   void Conclude() {
     const uint64_t most = state_.search.maxIterations;
-    if (trials_.empty() || SettledAttempts() >= most) {
-      state_.attempts = uint32_t(std::min(CountedAttempts(), most));
-      return;
-    }
-    Trial& trial = trials_[0];
-    state_.attempts = uint32_t(SettledAttempts());
-    const bool countedRight = state_.attempts == trial.attemptsBefore;
-    if (!countedRight && state_.attempts + uint64_t{trial.attempts} >= most) {
-      // It may have gone on for too long.
-      LocateDataMatrixFromSide(state_, trial.side, last_);
-      return;
-    }
-    ThrowIfError(trial.status);
-    state_.attempts += trial.attempts;
-    state_.found = trial.result.has_value();
-    if (state_.found) state_.result = std::move(*trial.result);
+    const uint64_t attempts =
+        trials_.empty() ? CountedAttempts() : SettledAttempts() + trials_[0].attempts;
+    state_.attempts = uint32_t(std::min(attempts, most));
+    // A trial that knew of too few attempts before it may have gone on for too long.
+    if (trials_.empty() || attempts > most) return;
+    ThrowIfError(trials_[0].status);
+    state_.found = trials_[0].result.has_value();
+    if (state_.found) state_.result = std::move(*trials_[0].result);
   }
 
   DataMatrixReadState& state_;
   std::atomic<size_t> last_ = kHighest<size_t>;  // the side after which none counts
+  bool isAlone_ = true;                          // no other thread is at work yet
 
   std::mutex mutex_;  // for all that follows
   FirstSides sides_;
-  std::deque<Trial> trials_;   // from the first that may end the search
-  size_t begun_ = 0;           // of these
-  std::vector<bool> isSpent_;  // by the first number of a side
-  uint64_t counted_ = 0;       // attempts of all trials begun, as far as they are known
-  uint64_t settled_ = 0;       // attempts of the trials that are gone
+  std::unique_ptr<const PixelPairs> pairs_;
+  std::deque<Trial> trials_;       // from the first that may end the search
+  size_t begun_ = 0;               // of these
+  std::vector<Trial*> waiting_;    // begun, but no thread is at them
+  std::vector<SideStage> stages_;  // by the first number of a side
+  size_t tried_ = 0;               // sides, in any order
+  bool pairsBegun_ = false;
+  uint64_t counted_ = 0;  // attempts of all trials begun, as far as they are known
+  uint64_t settled_ = 0;  // attempts of the trials that are gone
 };
 
 }  // namespace

@@ -42,11 +42,11 @@ struct FirstSide {
   size_t number;       // in the order of the search
   size_t firstNumber;  // the number that it had in the first sweep of its scan line
 };
-// Looks for the other three sides, and tries the quadrilaterals. Another thread may lower `last`: a
-// side of a higher number is then given up. Returns whether there was no edge beyond `ranks.last`,
+// Looks for the other three sides, and tries the quadrilaterals until `state.attempts` reaches
+// `limit`, which another thread may lower. Returns whether there was no edge beyond `ranks.last`,
 // so that a later window leaves nothing to try.
 bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side,
-                              const std::atomic<size_t>& last);
+                              const std::atomic<uint32_t>& limit);
 
 // Both try quadrilaterals until one is read or the attempts are used up.
 void LocateByScanLines(DataMatrixReadState& state);
