@@ -285,8 +285,12 @@ void LocateEdges(GreyPlane pixels, std::span<ModelCurve> curves) {
   });
 }
 
-std::vector<ModelCurve> TraceCurves(GreyPlane pixels, int border, const CurveOptions& options,
-                                    const CurveSearch& search, const ROI_struct* roi) {
+// Aligned, since the scan for seeds takes up to 1.6 times as long where its loop lies badly in the
+// processor's cache.
+__attribute__((aligned(64))) std::vector<ModelCurve> TraceCurves(GreyPlane pixels, int border,
+                                                                 const CurveOptions& options,
+                                                                 const CurveSearch& search,
+                                                                 const ROI_struct* roi) {
   CurveExtractor extractor(pixels, border, options, TraceArea(pixels, options, search.pad, roi),
                            roi);
   auto curves =

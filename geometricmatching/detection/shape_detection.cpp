@@ -75,8 +75,9 @@ class Detection {
     table.corners = false;
     target.emplace(search_.image, search_.curveOptions, search_.roi, table,
                    /*useCalibration=*/false, /*smoothCurves=*/false);
+    found.emplace(*target);
     MatchCandidates candidates;
-    model.shape->GenerateMatches(*target, options, candidates);
+    model.shape->GenerateMatches(*found, options, candidates);
     FeatureList features;
     for (const MatchCandidate& candidate : candidates)
       if (features.empty() || features.back() != candidate.target)
@@ -102,6 +103,7 @@ class Detection {
 
   MatchOptions options;
   std::optional<TargetModelData> target;
+  std::optional<TargetFeatures> found;  // in it
 
  private:
   const ShapeSearch& search_;
@@ -261,7 +263,7 @@ Status DetectLinesCore(const ShapeSearch& search, const LineLengthLimits& limits
       const double angle = FoldedAngle(ReportedRotation(line.angle), 180);
       if (!detection.AdmitsSize(segment.length, lengths) || !detection.AdmitsAngle(angle, 180))
         continue;
-      detection.target->RefineLine(line);
+      detection.found->RefineLine(line);
       const auto isRepeated = [&](const Line* known) {
         return PointLength(known->location - line.location) <= kDuplicateDistance &&
                UndirectedDifference(known->angle, line.angle) <= kDuplicateAngle;

@@ -26,10 +26,10 @@ MatchOptions Within(std::vector<FloatInterval> angles, FloatInterval scales = {0
 
 MatchCandidates Proposals(const Feature& learnt, std::vector<ModelCurve> curves,
                           const MatchOptions& options = Within({})) {
-  TargetFeatures target({8, 8});
+  IndexedFeatures target({8, 8});
   target.features = FeaturesOf(std::move(curves));
   MatchCandidates candidates;
-  learnt.GenerateMatches(target, options, candidates);
+  learnt.GenerateMatches(TargetFeatures(target), options, candidates);
   return candidates;
 }
 

@@ -2,8 +2,21 @@
 
 #include "geometricmatching/curves/model_curve.h"
 #include "geometry/scatter.h"
+#include "platform/kernels/kernel.h"
 
 namespace GeometricMatching {
+namespace {
+
+// Adds the product of each point and `factor`, as complex numbers, one of them conjugate.
+KERNEL void AddProducts(const PointDouble* points, PointDouble factor,
+                        std::span<PointDouble> sums) {
+  LANES for (size_t i = 0; i < sums.size(); ++i) {
+    sums[i].x += Dot(points[i], factor);
+    sums[i].y += Cross(points[i], factor);
+  }
+}
+
+}  // namespace
 
 std::vector<PointDouble> EquidistantPoints(std::span<const PointDouble> source, size_t count) {
   std::vector<PointDouble> points(count, source.back());
@@ -32,13 +45,7 @@ NormalizedCurve::NormalizedCurve(std::span<const PointDouble> sourcePoints, size
 std::vector<PointDouble> CorrelateCyclically(std::span<const PointDouble> lap,
                                              const NormalizedCurve& curve) {
   std::vector<PointDouble> sums(lap.size());
-  for (size_t shift = 0; shift < sums.size(); ++shift) {
-    const PointDouble* shifted = &curve.points[shift];
-    double real = 0, imaginary = 0;
-    for (size_t i = 0; i < lap.size(); ++i)
-      real += Dot(shifted[i], lap[i]), imaginary += Cross(shifted[i], lap[i]);
-    sums[shift] = {real, imaginary};
-  }
+  for (size_t i = 0; i < lap.size(); ++i) AddProducts(&curve.points[i], lap[i], sums);
   return sums;
 }
 

@@ -1,7 +1,7 @@
 // The features of a searched image, and the ways in which a template's features look for them.
 #pragma once
 
-#include <unordered_map>
+#include <mutex>
 
 #include "geometricmatching/features/angle_index.h"
 #include "geometricmatching/features/feature_extraction.h"
@@ -9,40 +9,85 @@
 
 namespace GeometricMatching {
 
-// It serves one call. The first search for a kind makes an index; from then on several threads may
-// search for that kind, as long as none refines a line.
-class TargetFeatures {
+// Complete before the first search, and shared by all templates. The first search for a kind makes
+// its index, on whichever thread.
+class IndexedFeatures {
  public:
-  explicit TargetFeatures(TemplateSize size) : imageSize(size) {}
+  struct LocatedFeature {
+    PointDouble at;
+    const Feature* feature;
+  };
+
+  explicit IndexedFeatures(TemplateSize size) : imageSize(size) {}
 
   FeatureContainers features;
   TemplateSize imageSize;  // of the image in whose pixels they count
 
-  // Appends the features of that kind whose location lies in the box.
+  const PositionIndex<LocatedFeature>& ByPosition(FeatureKind kind) const;
+  // Of lines, parallel lines or their pairs.
+  const AngleIndex<Feature>& ByAngle(FeatureKind kind) const;
+  // In the order of the lines' padded index.
+  std::span<const EndlessLine> EndlessLines() const;
+
+ private:
+  template <class Index>
+  struct Lazy {
+    std::once_flag once;
+    std::optional<Index> index;
+
+    const Index& Get(auto make) {
+      std::call_once(once, [&] { make(index); });
+      return *index;
+    }
+  };
+  template <class Index>
+  using IndexPerKind = std::array<Lazy<Index>, size_t(FeatureKind::kClosedCurve) + 1>;
+
+  mutable IndexPerKind<PositionIndex<LocatedFeature>> byPosition_;
+  mutable IndexPerKind<AngleIndex<Feature>> byAngle_;
+  mutable Lazy<std::vector<EndlessLine>> endlessLines_;
+};
+
+// Where a pose expects the nearest point of a line, as seen from another feature.
+struct ExpectedFoot {
+  PointDouble from;
+  double direction, angleTolerance;  // the second is less than a quarter turn
+  double distance, distanceTolerance;
+};
+
+// As the search for one template sees them. Several threads may search as long as none refines a
+// line.
+class TargetFeatures {
+ public:
+  // `found` must outlive it.
+  explicit TargetFeatures(const IndexedFeatures& found)
+      : features(found.features), lines(features.lines), found_(found) {}
+
+  const FeatureContainers& features;
+  // In place of those of `features`: the length of a line decides what it is paired with, and
+  // changes with the fit, so each template has its own.
+  std::vector<Line> lines;
+
+  // Appends the features of that kind whose location lies in the box; not for lines.
   void CollectInBox(FeatureKind kind, const SearchBox& box, FeatureList& found) const;
   // Appends the lines within 11 degrees, or the parallel lines or their pairs within 22, of `angle`
   // turned as the region is; all of them if it has no angle.
   void CollectByProjectedAngle(FeatureKind kind, const MatchRegion& region, double angle,
                                FeatureList& found) const;
+  // Appends the lines within 11 degrees of `angle` whose nearest point lies there, and some that
+  // miss it by a little.
+  void CollectLinesByFoot(double angle, const ExpectedFoot& foot, FeatureList& found) const;
 
   // Fits one of the lines to its curve points. That is done for those that a search scores: few of
   // them, and a fit is slow.
   void RefineLine(const Line& line);
-  // Undoes it before the next template is searched for. The length of a line decides what it is
-  // paired with, and changes with the fit: matches would depend on the templates before.
-  void UndoLineFits();
 
  private:
-  struct LocatedFeature {
-    PointDouble at;
-    const Feature* feature;
-  };
-  template <class Index>
-  using IndexPerKind = std::array<std::optional<Index>, size_t(FeatureKind::kClosedCurve) + 1>;
+  const Line* OwnLine(const Feature* line) const {
+    return &lines[static_cast<const Line*>(line) - features.lines.data()];
+  }
 
-  mutable IndexPerKind<PositionIndex<LocatedFeature>> byPosition_;
-  mutable IndexPerKind<AngleIndex<Feature>> byAngle_;
-  std::unordered_map<size_t, Line> lineFits_;  // by place; each is made once for all templates
+  const IndexedFeatures& found_;
 };
 
 }  // namespace GeometricMatching

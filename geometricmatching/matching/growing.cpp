@@ -21,7 +21,7 @@ bool KeepsPose(const MatchHypothesis& before, const MatchHypothesis& after) {
 
 class Growth {
  public:
-  Growth(const MatchState& state, TargetModelData& target)
+  Growth(const MatchState& state, TargetFeatures& target)
       : state_(state),
         target_(target),
         completeDepth_(std::min(state.RequiredFeatureCount() - 1, 2u)),
@@ -81,10 +81,12 @@ class Growth {
 
   void Seed() {
     const CornerVectors& outline = state_.model.data->sortedFeatures[feature_].cornerVectors;
+    HypothesisHeap& list = completeDepth_ == 0 ? found_.complete : found_.open;
     for (const Candidate& candidate : candidates_) {
-      if (candidate.used && !state_.options.OcclusionInvariant()) continue;
+      if ((candidate.used && !state_.options.OcclusionInvariant()) || !list.Takes(candidate.score))
+        continue;
       HypothesisNode* root = Store({{candidate, outline}, feature_, candidate.target});
-      (completeDepth_ == 0 ? found_.complete : found_.open).Push({root, root});
+      list.Push({root, root});
     }
   }
 
@@ -132,13 +134,12 @@ class Growth {
     constexpr size_t kWorkOfACandidate = 64;
     if (open.empty() || state_.model.FeatureAt(feature_).kind == FeatureKind::kLine) return {};
     std::vector<SlotExtensions> extensions(open.size());
-    extensions[0] = ExtensionsInStep(open[0]);  // makes the indexes that the others read
     const auto extend = [&](int begin, int end) {
-      for (int i = begin + 1; i <= end; ++i) {
+      for (int i = begin; i < end; ++i) {
         if (!open[i].removed) extensions[i] = ExtensionsInStep(open[i]);
       }
     };
-    ParallelRows(int(open.size()) - 1, kWorkOfACandidate * candidates_.size(), extend,
+    ParallelRows(int(open.size()), kWorkOfACandidate * candidates_.size(), extend,
                  WorkClass::kMatching);
     return extensions;
   }
@@ -173,7 +174,8 @@ class Growth {
   bool Survives(const MatchHypothesis& hypothesis, std::span<HypothesisSlot> rivals,
                 Displace displace) {
     const auto rival = std::ranges::find_if(rivals, [&](const HypothesisSlot& slot) {
-      return !slot.removed && HaveSimilarPoses(slot.leaf->hypothesis, hypothesis);
+      return AreWithinReach(slot.centre, hypothesis.centre) && !slot.removed &&
+             HaveSimilarPoses(slot.leaf->hypothesis, hypothesis);
     });
     if (rival == rivals.end()) return true;
     const bool sameFeature = rival->leaf->feature == feature_;
@@ -230,7 +232,7 @@ class Growth {
   }
 
   const MatchState& state_;
-  TargetModelData& target_;
+  TargetFeatures& target_;
   const uint32_t completeDepth_;
   HypothesisHeap next_;
   Hypotheses found_;
@@ -242,7 +244,7 @@ class Growth {
 
 }  // namespace
 
-Hypotheses GrowHypotheses(const MatchState& state, TargetModelData& target) {
+Hypotheses GrowHypotheses(const MatchState& state, TargetFeatures& target) {
   return Growth(state, target).Run();
 }
 

@@ -20,7 +20,7 @@ void MatchHypothesis::PlaceCorners(const CornerVectors& outline) {
 }
 
 bool HaveSimilarPoses(const MatchHypothesis& a, const MatchHypothesis& b) {
-  const double reach = 10 * std::min(a.scale, 1.0);
+  const double reach = kLargestReach * std::min(a.scale, 1.0);
   return SquaredLength(b.centre - a.centre) <= reach * reach && a.HasAngle() && b.HasAngle() &&
          a.HasScale() && b.HasScale() && DirectedDifference(a.angle, b.angle) <= ToRadians(5) &&
          ScaleAgreement(a.scale, b.scale) >= 0.9;

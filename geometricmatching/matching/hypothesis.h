@@ -45,6 +45,11 @@ struct MatchHypothesis : MatchResult {
 inline double ScaleAgreement(double a, double b) { return std::min(a / b, b / a); }
 
 bool HaveSimilarPoses(const MatchHypothesis& a, const MatchHypothesis& b);
+// Whether their centres lie near enough for that, which is the quickest to tell.
+inline constexpr double kLargestReach = 10;  // pixels
+inline bool AreWithinReach(PointDouble a, PointDouble b) {
+  return SquaredLength(b - a) <= kLargestReach * kLargestReach;
+}
 // Also when the corners count from another one.
 bool OutlinesCoincide(const MatchHypothesis& a, const MatchHypothesis& b, PointDouble templateSize);
 

@@ -24,6 +24,7 @@ struct HypothesisSlot {
   HypothesisNode *leaf, *root;
   uint32_t depth = 0;  // nodes after the root
   bool removed = false;
+  PointDouble centre = leaf->hypothesis.centre;  // at hand while hypotheses grow
 
   double Score() const { return leaf->hypothesis.score; }
 };
@@ -36,11 +37,14 @@ class HypothesisHeap {
   std::vector<HypothesisSlot>& slots() { return slots_; }
 
   // A full list gives up its lowest score for a higher one.
+  bool Takes(double score) const {
+    return slots_.size() < capacity_ || (capacity_ > 0 && score > slots_[0].Score());
+  }
   void Push(HypothesisSlot slot) {
     if (slots_.size() < capacity_) {
       slots_.push_back(slot);
       if (slots_.size() == capacity_) Reorder();
-    } else if (capacity_ > 0 && slot.Score() > slots_[0].Score()) {
+    } else if (Takes(slot.Score())) {
       std::ranges::pop_heap(slots_, std::greater(), &HypothesisSlot::Score);
       slots_.back() = slot;
       std::ranges::push_heap(slots_, std::greater(), &HypothesisSlot::Score);

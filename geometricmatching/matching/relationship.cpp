@@ -172,8 +172,8 @@ struct Extension {
         !(std::abs(PointLength(foot - origin) - h.scale * span) <= h.DistanceTolerance(span)))
       return false;
     const double direction = FeatureAngle(foot - origin);
-    if (DirectedDifference(direction, FeatureAngle(foot - h.position)) > h.AngleTolerance() ||
-        (h.HasAngle() && DirectedDifference(direction, h.angle + bearing) > h.AngleTolerance()))
+    if ((h.HasAngle() && DirectedDifference(direction, h.angle + bearing) > h.AngleTolerance()) ||
+        DirectedDifference(direction, FeatureAngle(foot - h.position)) > h.AngleTolerance())
       return false;
     const std::pair ends = EndBearings(origin, line);
     const auto isOnLine = [&](double end) {
@@ -273,9 +273,16 @@ std::optional<MatchHypothesis> Relationship::Extend(const MatchHypothesis& hypot
 void Relationship::Refine(MatchHypothesis& h, const Feature& rootTarget, TargetFeatures& target,
                           const MatchOptions& options) const {
   const Extension extension{*this, h, rootTarget, target, options};
-  FeatureList lines;
-  CollectCandidates(h, target, options, lines);
   const Line& learnt = static_cast<const Line&>(*related);
+  FeatureList lines;
+  if (IsFar(span)) {
+    target.CollectLinesByFoot(h.angle + learnt.angle,
+                              {rootTarget.location, h.angle + bearing, h.AngleTolerance(),
+                               h.scale * span, h.DistanceTolerance(span)},
+                              lines);
+  } else {
+    CollectCandidates(h, target, options, lines);
+  }
   const double shortest = learnt.ShortestPartner(options);
   const ExpectedLine expected = extension.Expected(h.angle);
   const Line* best = nullptr;

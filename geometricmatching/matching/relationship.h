@@ -29,7 +29,7 @@ struct Relationship {
                                         const Feature& rootTarget, const MatchCandidate& pair,
                                         TargetFeatures& target, const MatchOptions& options) const;
   // For a related line: adds how well the target's best line fits, and nudges the pose to it. The
-  // hypothesis must have an angle.
+  // hypothesis must have an angle and a scale.
   void Refine(MatchHypothesis& hypothesis, const Feature& rootTarget, TargetFeatures& target,
               const MatchOptions& options) const;
 };

@@ -1,11 +1,33 @@
 #include "geometricmatching/matching/search.h"
 
+#include "frame/parallel.h"
+
 namespace GeometricMatching {
 namespace {
 
 ExtractionOptionsTable TableOf(const MatchState& state) {
   return MatchExtractionOptions(state.model.data->sizeRanges, state.options);
 }
+
+// What a search costs, in the units of ParallelRows.
+size_t WorkOfSearch(const TargetModelData& target) {
+  constexpr size_t kWorkOfAPoint = 64;
+  size_t points = 0;
+  for (const ModelCurve& curve : target.features.curves) points += curve.points.size();
+  return kWorkOfAPoint * points;
+}
+
+// For one template. Hypotheses point into `target`, and the verified ones to the others.
+struct TemplateSearch {
+  TemplateSearch(const MatchState& state, const TargetModelData& image)
+      : target(image),
+        hypotheses(GrowHypotheses(state, target)),
+        verified(VerifyHypotheses(state, target, hypotheses)) {}
+
+  TargetFeatures target;
+  Hypotheses hypotheses;
+  std::vector<HypothesisSlot> verified;
+};
 
 }  // namespace
 
@@ -30,13 +52,29 @@ TargetModelData MakeTargetModel(const GRImage_struct* image, const ROI_struct* r
 
 FeatureMatches MatchGeometricTemplates(const GRImage_struct* image, const ROI_struct* roi,
                                        std::span<const MatchState> states) {
-  TargetModelData target = MakeTargetModel(image, roi, states);
+  const TargetModelData target = MakeTargetModel(image, roi, states);
+  std::vector<std::optional<TemplateSearch>> searches(states.size());
+  const int templates = int(states.size());
+  const size_t work = WorkOfSearch(target);
+  // A search leaves cores idle, as verification goes in turn. They locate the edges meanwhile,
+  // which one core alone does only when there is something to refine.
+  const bool edgesAhead =
+      GetNumCores() > 1 && IsWorthSpreading(templates + 1, work) &&
+      !std::ranges::all_of(states, [](auto& s) { return s.options.options.refinementDisabled; });
+  const auto search = [&](int begin, int end) {
+    for (int i = begin; i < end; ++i) {
+      if (i < templates) {
+        searches[i].emplace(states[i], target);
+      } else {
+        target.LocateEdges();
+      }
+    }
+  };
+  ParallelRows(templates + edgesAhead, work, search, WorkClass::kMatching);
+
   FeatureMatches all;
   for (size_t i = 0; i < states.size(); ++i) {
-    target.UndoLineFits();
-    Hypotheses hypotheses = GrowHypotheses(states[i], target);
-    const auto verified = VerifyHypotheses(states[i], target, hypotheses);
-    for (FeatureMatch& match : FinaliseMatches(states[i], target, verified))
+    for (FeatureMatch& match : FinaliseMatches(states[i], target, searches[i]->verified))
       all.emplace_back(std::move(match)).templateIndex = i;
   }
   std::ranges::stable_sort(all, std::greater(), [](auto& match) { return match.pixel.score; });

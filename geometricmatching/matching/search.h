@@ -33,10 +33,10 @@ struct Hypotheses {
   std::deque<HypothesisNode> nodes;
   HypothesisHeap open, complete;  // still growing, and deep enough
 };
-Hypotheses GrowHypotheses(const MatchState& state, TargetModelData& target);
+Hypotheses GrowHypotheses(const MatchState& state, TargetFeatures& target);
 
 // The best that stand up to the template's lines and differ from each other, best first.
-std::vector<HypothesisSlot> VerifyHypotheses(const MatchState& state, TargetModelData& target,
+std::vector<HypothesisSlot> VerifyHypotheses(const MatchState& state, TargetFeatures& target,
                                              Hypotheses& hypotheses);
 
 struct FeatureMatch {

@@ -34,7 +34,7 @@ EdgePointIndex IndexOfPoints(std::span<const PointDouble> points, int rows) {
 TargetModelData::TargetModelData(const GRImage_struct* image, const CurveOptions& options,
                                  const ROI_struct* roi, const ExtractionOptionsTable& table,
                                  bool useCalibration, bool smoothCurves)
-    : TargetFeatures({image->width, image->height}), searchImage(image) {
+    : IndexedFeatures({image->width, image->height}), searchImage(image) {
   if (useCalibration) calibration = ImageCalibrationView(image);
   features.curves = ExtractEdgeCurves(image, options, {.roi = roi});
   if (smoothCurves) std::ranges::for_each(features.curves, SmoothCurve);

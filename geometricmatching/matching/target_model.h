@@ -7,10 +7,10 @@
 
 namespace GeometricMatching {
 
-// The edge image and the edge points are made when first read, which one thread does before others
-// use them. Under a calibration that SearchesCorrectedImage, all counts in the corrected image's
-// pixels.
-class TargetModelData : public TargetFeatures {
+// The edge image and the edge points are made when first read or by LocateEdges, which one thread
+// does before others use them. Under a calibration that SearchesCorrectedImage, all counts in the
+// corrected image's pixels.
+class TargetModelData : public IndexedFeatures {
  public:
   // A U8 image, which must outlive this; `roi` may be null. Failures are thrown.
   TargetModelData(const GRImage_struct* image, const CurveOptions& options, const ROI_struct* roi,
@@ -23,6 +23,7 @@ class TargetModelData : public TargetFeatures {
   GreyPlane EdgeImage() const;
   // The points of the curves to a fraction of a pixel, without directions.
   const EdgePointIndex& EdgePoints() const;
+  void LocateEdges() const { (void)EdgeImage(), (void)EdgePoints(); }
 
  private:
   std::vector<PointDouble> LocateEdgePoints() const;

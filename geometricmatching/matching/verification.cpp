@@ -37,7 +37,7 @@ void CompletePose(const MatchState& state, const HypothesisSlot& slot) {
 }
 
 // Turns the sums of the hypothesis into a score of up to 1000.
-void VerifyMatch(const MatchState& state, TargetModelData& target, const HypothesisSlot& slot) {
+void VerifyMatch(const MatchState& state, TargetFeatures& target, const HypothesisSlot& slot) {
   MatchHypothesis& h = slot.leaf->hypothesis;
   const double baseScore = h.score / state.RequiredFeatureCount();
   const auto& lines = state.model.verificationLists[slot.root->feature].salientLines;
@@ -57,7 +57,7 @@ void VerifyMatch(const MatchState& state, TargetModelData& target, const Hypothe
 }
 
 // A hypothesis that repeats another costs nothing of the budget.
-void VerifyList(const MatchState& state, TargetModelData& target, HypothesisHeap& list,
+void VerifyList(const MatchState& state, TargetFeatures& target, HypothesisHeap& list,
                 size_t& budget, HypothesisHeap& final) {
   constexpr double kUnrefinedScaleSlack = 0.1;
   const std::vector<HypothesisSlot> slots = list.TakeBestFirst();
@@ -105,7 +105,7 @@ bool ClaimFeatures(const HypothesisSlot& slot, bool occlusion,
 
 }  // namespace
 
-std::vector<HypothesisSlot> VerifyHypotheses(const MatchState& state, TargetModelData& target,
+std::vector<HypothesisSlot> VerifyHypotheses(const MatchState& state, TargetFeatures& target,
                                              Hypotheses& hypotheses) {
   size_t budget =
       VerificationBudget(state, hypotheses.open.slots().size(), hypotheses.complete.slots().size());

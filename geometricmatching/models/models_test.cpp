@@ -176,11 +176,12 @@ TEST(TargetModel, HoldsWhatTheTemplateCouldMatchAndFindsItByPlaceAndDirection) {
     EXPECT_EQ(WriteTargetFeatures(target.features, std::vector{1, 2, 4}).size(), 3u + 1);
 
     FeatureList found;
-    target.CollectInBox(kCircle, {{0, 0}, {150, 300}}, found);
+    const TargetFeatures features(target);
+    features.CollectInBox(kCircle, {{0, 0}, {150, 300}}, found);
     ASSERT_EQ(found.size(), 1u);
     EXPECT_NEAR(found[0]->Size(), kTwoPi * 18, 2);
     found.clear();
-    target.CollectByProjectedAngle(kLine, {.angle = ToRadians(-30)}, 0, found);
+    features.CollectByProjectedAngle(kLine, {.angle = ToRadians(-30)}, 0, found);
     EXPECT_EQ(std::ranges::count_if(found, [](auto* line) { return line->Size() > 150; }), 2);
 
     int count = 0;

@@ -20,7 +20,18 @@ bool HasClosePose(const GeometricMatch& a, const GeometricMatch& b, const Duplic
          (limits.scale == kNoLimit || scaleGap < limits.scale * 0.01);
 }
 
+// Whether their boxes are more than a pixel apart, as those of most pairs are.
+bool LieApart(const RotatedOutline& a, const RotatedOutline& b) {
+  const auto areApartAlong = [&](float PointFloat::*axis) {
+    const auto [lowA, highA] = std::ranges::minmax(a, {}, axis);
+    const auto [lowB, highB] = std::ranges::minmax(b, {}, axis);
+    return highA.*axis + 1 < lowB.*axis || highB.*axis + 1 < lowA.*axis;
+  };
+  return areApartAlong(&PointFloat::x) || areApartAlong(&PointFloat::y);
+}
+
 double SharedArea(const RotatedOutline& a, const RotatedOutline& b) {
+  if (LieApart(a, b)) return 0;
   return std::abs(SignedPolygonArea(
       ClipPolygonToConvexPolygonD(MakeClosedQuadrilateral(a[0], a[1], a[2], a[3]),
                                   MakeClosedQuadrilateral(b[0], b[1], b[2], b[3]))));

@@ -21,13 +21,12 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
   const auto draw = [](GRImage_struct* to, const std::vector<float>& values) {
     return ovraArrayToImage(to, values.data(), int(values.size() * sizeof(float)), 1);
   };
-  const auto drawMatches = [&](GRImage_struct* to, const TestImage& image,
-                               const TestImage& learnt) {
-    FeatureSearch search;
-    search.options.matchCount = 12;
-    search.advanced.searchFeatureCount = 25;  // as far as the lines
+  FeatureSearch search;
+  search.options.matchCount = 12;
+  search.advanced.searchFeatureCount = 25;  // as far as the lines
+  const auto drawMatches = [&](GRImage_struct* to, const ExtendedMatches& matches) {
     std::vector<float> values;
-    for (const auto& match : search(image, learnt)) {
+    for (const auto& match : matches) {
       const GeometricMatchResult_struct& found = match.pixel;
       values.insert(values.end(), {found.position.x, found.position.y, found.angle, found.score});
     }
@@ -35,6 +34,7 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
   };
   const TestImage plate = LearntPart(PartKind::kPlate),
                   plates = PartScene(1200, 900, PartGrid({PartKind::kPlate}, 4, 3));
+  const auto templates = PlateAndAngleSet(12);
   const TestImage discs = PartImage(150, 120, [](PointDouble p) {
     return DiscGrid{36}(p + PointDouble{720, 360});
   });
@@ -142,8 +142,10 @@ TEST(CoresThreads, EachCallGivesTheSameOnAnyNumberOfThem) {
       {"rectangles", drawRectangles},
       {"PDF417", drawPDF417},
       {"QR code", drawQRCode},
-      {"features", [&](auto* to) { return drawMatches(to, plates, plate); }},
-      {"features in clutter", [&](auto* to) { return drawMatches(to, grey, discs); }}};
+      {"features", [&](auto* to) { return drawMatches(to, search(plates, plate)); }},
+      {"features in clutter", [&](auto* to) { return drawMatches(to, search(grey, discs)); }},
+      {"a set of templates",
+       [&](auto* to) { return drawMatches(to, SetMatches(plates, templates.get())); }}};
   for (const auto& [name, call] : calls) {
     const auto on = [&](uint32_t count) {
       const ScopedCores cores(count);

@@ -163,7 +163,7 @@ bool Line::AdmitsTurn(const Line& other, const MatchOptions& options) const {
 void Line::GenerateMatches(const TargetFeatures& target, const MatchOptions& options,
                            MatchCandidates& candidates) const {
   const double shortest = ShortestPartner(options);
-  for (const Line& other : target.features.lines) {
+  for (const Line& other : target.lines) {
     if (other.length >= shortest)
       ProposeTurns(CandidateWith(other), other.angle - angle, kHalfTurns, options, candidates);
   }

@@ -36,7 +36,7 @@ struct Proposals {
     learnt.UpdateSizeRanges(sizes);
     target.features = std::move(curves);
     BuildTargetFeatures(target.features, MatchExtractionOptions(sizes, options));
-    learnt.GenerateMatches(target, options, found);
+    learnt.GenerateMatches(TargetFeatures(target), options, found);
   }
 
   // Clockwise.
@@ -47,7 +47,7 @@ struct Proposals {
   }
 
   MatchOptions options;
-  TargetFeatures target;
+  IndexedFeatures target;
   MatchCandidates found;
 };
 

@@ -1,4 +1,4 @@
-#include <map>
+#include <atomic>
 
 #include "frame/objects/atomic_vector.h"
 #include "frame/parallel.h"
@@ -156,29 +156,39 @@ void ExtractRectangles(FeatureContainers& features, size_t firstPair,
   const size_t mostRectangles = 50000 + 64 * features.curves.size();
   // Of two pairs, the one with the longer lines looks for the other. So the many pairs of short
   // lines that lie far apart need not look at all.
-  std::map<std::pair<size_t, size_t>, Rectangle> found;
-  for (size_t i = 0; i < entries.size(); ++i) {
-    const ParallelLines& lines = *entries[i].item;
-    const double across = UndirectedRadians(lines.angle + kQuarterTurn);
-    // It looks for pairs with shorter lines, which have to span its separation.
-    if (!Spans(lines.shortestLength, lines) ||
-        index.Between(across - tolerance, across + tolerance).empty())
-      continue;
-    // Lines that cover their sides well enough have their centres nearer than this.
-    const double reach =
-        1.5 * std::max(lines.first->length, lines.second->length) + 1.25 * lines.separation;
-    grid.ForEachNear(lines.location, reach, [&](size_t j) {
-      const auto [a, b] = std::minmax(i, j);
-      const double slant = entries[b].key - entries[a].key - kQuarterTurn;
-      if (slant <= -tolerance || slant > tolerance ||
-          std::pair(entries[j].item->shortestLength, j) > std::pair(lines.shortestLength, i))
-        return;
-      if (const auto made = CloseParallelLines(*entries[a].item, *entries[b].item, options))
-        found.emplace(std::pair(a, b), *made);
-    });
-    ThrowUnless(found.size() <= mostRectangles, kOutOfMemory);
-  }
-  std::ranges::copy(std::views::values(found), std::back_inserter(features.rectangles));
+  using Found = std::pair<std::pair<size_t, size_t>, Rectangle>;  // each pair of pairs once
+  OVRAAtomicVector<Found> found;
+  std::atomic<size_t> count = 0;
+  const auto close = [&](int begin, int end) {
+    std::vector<Found> rectangles;
+    for (size_t i = begin; i < size_t(end); ++i) {
+      const ParallelLines& lines = *entries[i].item;
+      const double across = UndirectedRadians(lines.angle + kQuarterTurn);
+      // It looks for pairs with shorter lines, which have to span its separation.
+      if (!Spans(lines.shortestLength, lines) ||
+          index.Between(across - tolerance, across + tolerance).empty())
+        continue;
+      // Lines that cover their sides well enough have their centres nearer than this.
+      const double reach =
+          1.5 * std::max(lines.first->length, lines.second->length) + 1.25 * lines.separation;
+      grid.ForEachNear(lines.location, reach, [&](size_t j) {
+        const auto [a, b] = std::minmax(i, j);
+        const double slant = entries[b].key - entries[a].key - kQuarterTurn;
+        if (slant <= -tolerance || slant > tolerance ||
+            std::pair(entries[j].item->shortestLength, j) > std::pair(lines.shortestLength, i))
+          return;
+        if (const auto made = CloseParallelLines(*entries[a].item, *entries[b].item, options))
+          rectangles.emplace_back(std::pair(a, b), *made), ++count;
+      });
+      ThrowUnless(count <= mostRectangles, kOutOfMemory);
+    }
+    found.Append(begin, std::move(rectangles));
+  };
+  constexpr size_t kWorkOfAPair = 10;  // for each of the others
+  ParallelRows(int(entries.size()), kWorkOfAPair * entries.size(), close, WorkClass::kMatching);
+  std::vector<Found> rectangles = found.Take();
+  std::ranges::sort(rectangles, {}, &Found::first);
+  std::ranges::copy(std::views::values(rectangles), std::back_inserter(features.rectangles));
 }
 
 void ExtractVirtualRectangles(FeatureContainers& features, const ExtractionOptionsTable& table) {

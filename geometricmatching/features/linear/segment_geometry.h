@@ -41,6 +41,19 @@ struct LineSegment {
   double OverlapWith(LineSegment other) const { return CoverBy(other).covered * Length(); }
 };
 
+// It goes on beyond the ends of the segment, which has two of them.
+struct EndlessLine {
+  explicit EndlessLine(LineSegment segment)
+      : normal(QuarterTurnClockwise(segment.end - segment.start) / segment.Length()),
+        offset(Dot(normal, segment.start)) {}
+
+  // Positive where the normal points to the line.
+  KERNEL_INLINE double DistanceFrom(PointDouble p) const { return offset - Dot(normal, p); }
+
+  PointDouble normal;  // of length 1
+  double offset;       // of its points along the normal
+};
+
 inline LineSegment EndsOf(const PolylineSegmentData& segment) {
   return {*segment.start, *segment.end};
 }
