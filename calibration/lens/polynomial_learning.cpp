@@ -241,7 +241,9 @@ void EstimateCoefficients(CalibrationData& data) {
 
 // A lens in pixels that hardly moves them fits as well about a centre hundreds of pixels away.
 bool ShowsItsCentre(const CalibrationData& data) {
-  constexpr double kLeastShare = 0.02;  // of a pixel's distance from the centre
+  // Of a pixel's distance from the centre. From about here on, trials found, the lens tells its
+  // centre as exactly as the camera's estimate does, whatever the noise.
+  constexpr double kLeastShare = 0.04;
   const Lens& lens = data.mapping.lens;
   const auto isMoved = [&](PointDouble pixel) {
     const PointDouble q = pixel - lens.centre;

@@ -110,15 +110,16 @@ typedef struct DistortionOptions {
  * stay in its place. Until a lens is first computed the image counts as uncalibrated.
  *
  * `options` (NULL: {0, 1, 1}) are read when the form changes, so with the first view. A camera
- * model needs three or more views whose angles differ by over 20 degrees. It finds the optical
- * centre best with the polynomial form; the rational one is 2 to 10 pixels off. The functions that
- * end in 2 count polynomial offsets in focal lengths and fit a pose to each view; the others count
- * them in pixels. The result is released with ovraDispose.
+ * model needs three or more views whose angles differ by over 20 degrees. Take the polynomial form
+ * for it: where a lens moves the corners by 5 percent, the rational one misses the optical centre
+ * by 4 pixels for each 10 between that and the image's. The functions that end in 2 count
+ * polynomial offsets in focal lengths and fit a pose to each view; the others count them in pixels.
+ * The result is released with ovraDispose.
  *
- * Let the points reach into the corners, or learn k1 alone: {0, 0, 0}. Where one view's target
- * spans 70 percent of the picture, NULL leaves the corners 1.6 pixels off and k1 alone 0.1; where
- * it spans half, 22 and 0.3. Two wrong pairs of 108 do little harm; eight cost a polynomial lens 2
- * pixels, and at times 15. */
+ * Let the points reach into the corners. Where one view's target spans 70 percent of the picture,
+ * NULL leaves the corners 1 to 2 pixels off; where it spans half, over 10. There k1 alone,
+ * {0, 0, 0}, leaves 0.3 if the lens has no k2 and k3, but 2 to 9 if it has. Two wrong pairs of 108
+ * do little harm; eight cost a polynomial lens 2 pixels, and at times 15. */
 OVRA_API CameraParameters_struct* ovraLearnCameraModel(GRImage_struct* image,
                                                        const GRImage_struct* picture,
                                                        const CalibrationPoints_struct* points,
