@@ -133,7 +133,10 @@ OVRA_API CurvatureClasses_struct* ovraContourClassifyCurvature(GRImage_struct* c
 
 /* How far the points of the target's contour lie from the contour of `templateImage`, which has
  * the same size and shows the master in the same place. Some points get no distance: the last nine
- * at most, those beyond the master's ends, and those where the target has more points than it.
+ * at most, those beyond the master's ends, and those where the target has more points than it. So a
+ * burr where a closed contour begins and ends can be missed: 10 of 960 defects of 7 pixels were,
+ * and none when the contour was extracted and compared both from the left and from the top.
+ *
  * `smoothingKernel` is 0 or odd: each point of the master becomes the mean of the two that lie half
  * a kernel to either side. `matchSetup` is NULL or empty, unless the template image has a
  * contour template (ovra/contour_templates.h): the master may then lie anywhere.

@@ -69,8 +69,9 @@ typedef enum OcrLineSeparator_enum {
 } OcrLineSeparator_enum;
 
 typedef struct TextReadOptions {
-  /* What each position may hold: an empty text is anything, the byte 255 stands for all values of
-   * several bytes, and a leading space makes the position a space. */
+  /* What each character may be: an empty text is anything, the byte 255 stands for all values of
+   * several bytes, and a leading space reads the character as a space. The gaps between words do
+   * not count: "EXP 26" has five characters. */
   OcrText validCharacters[OVRA_OCR_POSITIONS];
   int32_t validCount;      /* positions in use, and the most characters read; 0 is none [0] */
   char substitution;       /* for what is not recognised; neither 0 nor 255 ['?'] */
