@@ -37,10 +37,10 @@ typedef struct LCDOptions {
   uint32_t mode;       /* 0: lit segments are darker than the ground; else brighter */
   float threshold;     /* a line crosses segments when its standard deviation is above this */
   uint32_t signOption; /* not 0: look for a minus left of the first digit */
-  /* Not 0: look for a point right of each rectangle, at most a fifth of its width and 2 pixels
-   * away. The next digit must lie beyond: where the gaps are less than a third of the height, cut
-   * the rectangles of ovraFindLCDSegments, which reach past the digits on the right and below, back
-   * to the digits. */
+  /* Not 0: look for a point beside the lowest quarter of each rectangle, from 2 pixels right of it
+   * to a fifth of its width further. No digit may reach in there: where the gaps are less than a
+   * third of the height, cut the rectangles of ovraFindLCDSegments, which reach past the digits on
+   * the right and below, back to where the digits end in that quarter. */
   uint32_t decimalPointOption;
 } LCDOptions;
 
