@@ -1,5 +1,6 @@
 #include "codes/matrix/qr/alignment.h"
 
+#include "codes/matrix/qr/layout.h"
 #include "geometry/sampling/quadrilateral.h"
 
 namespace qr {
@@ -82,6 +83,7 @@ void RefineAlignmentCentre(const QRReadState& state, const SymbolGeometry& symbo
 }  // namespace
 
 void CorrectCornerByAlignment(const QRReadState& state, SymbolGeometry& symbol) {
+  if (VersionOfSize(symbol.size) <= 1) return;
   const PointFloat origin = symbol.corners[0];
   const PointFloat right = symbol.moduleWidth * symbol.right;
   const PointFloat down = symbol.moduleHeight * symbol.down;

@@ -1,6 +1,7 @@
 #include "codes/matrix/qr/finders.h"
 
 #include <numbers>
+#include <numeric>
 #include <utility>
 
 #include "codes/matrix/qr/edge_traces.h"
@@ -170,15 +171,21 @@ class FinderScan {
 std::array<FinderList, 2> ScanForFinderCandidates(const BandImage& image, const ROI_struct* roi,
                                                   const FinderOptions& options) {
   constexpr size_t kCostPerPixel = 100;  // as many bytes could be moved meanwhile
+  // Lines across finder patterns take several times as long as others, and lie together.
+  constexpr size_t kPartsPerCore = 16;
   const ScanLines lines =
       PlanScanLines(image.image(), roi, Saturate<uint32_t>(uint64_t{3} * options.minModuleSize));
   std::vector<FinderList> found(lines.starts.size());
-  ParallelRows(int(found.size()), kCostPerPixel * size_t(std::max(lines.length, 0.f)),
-               [&](int begin, int end) {
-                 FinderScan scan(image, roi, options);
-                 for (int i = begin; i < end; ++i)
-                   found[i] = scan.ScanLine(lines.starts[i], lines.length);
-               });
+  const auto scanLines = [&](size_t begin, size_t end) {
+    FinderScan scan(image, roi, options);
+    for (size_t i = begin; i < end; ++i) found[i] = scan.ScanLine(lines.starts[i], lines.length);
+  };
+  const size_t cost = kCostPerPixel * size_t(std::max(lines.length, 0.f));
+  if (IsWorthSpreading(int(found.size()), cost)) {
+    ThrowIfError(ParallelFor(found.size(), WorkClass::kGeneral, scanLines, kPartsPerCore));
+  } else {
+    scanLines(0, found.size());
+  }
   std::array<FinderList, 2> lists;
   for (const FinderList& finders : found) {
     for (const QRFinderCandidate& finder : finders) lists[finder.polarity].push_back(finder);
@@ -196,26 +203,38 @@ bool IsSameFinder(const QRFinderCandidate& first, const QRFinderCandidate& other
          std::abs(WithoutQuarterTurns(other.angle - first.angle)) < kAngleTolerance;
 }
 
-FinderList MergeFinderCandidates(FinderList rest) {
+// Each with the later ones that are the same.
+FinderList MergeFinderCandidates(const FinderList& candidates) {
+  const auto heightOf = [&](size_t i) { return candidates[i].centre.y; };
+  std::vector<size_t> byHeight(candidates.size()), same;
+  std::iota(byHeight.begin(), byHeight.end(), size_t{0});
+  std::ranges::sort(byHeight, {}, heightOf);
+
   FinderList merged;
-  while (!rest.empty()) {
-    const QRFinderCandidate first = rest.front();
+  std::vector<bool> isMerged(candidates.size());
+  for (size_t i = 0; i < candidates.size(); ++i) {
+    if (isMerged[i]) continue;
+    const QRFinderCandidate& first = candidates[i];
+    const float reach = std::sqrt(2 * first.width) + 1;  // see IsSameFinder
+    same.clear();
+    for (auto near = std::ranges::lower_bound(byHeight, first.centre.y - reach, {}, heightOf);
+         near != byHeight.end() && heightOf(*near) <= first.centre.y + reach; ++near) {
+      if (*near > i && !isMerged[*near] && IsSameFinder(first, candidates[*near]))
+        same.push_back(*near);
+    }
+    std::ranges::sort(same);  // the order decides the last bit of the sums
+
     QRFinderCandidate& mean = merged.emplace_back(first);
-    float count = 1;
-    size_t kept = 0;
-    for (const QRFinderCandidate& other : std::span(rest).subspan(1)) {
-      if (!IsSameFinder(first, other)) {
-        rest[kept++] = other;
-        continue;
-      }
-      ++count;
+    for (const size_t k : same) {
+      const QRFinderCandidate& other = candidates[k];
+      isMerged[k] = true;
       mean.centre = mean.centre + other.centre;
       mean.width += other.width;
       mean.height += other.height;
       mean.angle += first.angle + WithoutQuarterTurns(other.angle - first.angle);
       mean.contrast = std::min(mean.contrast, other.contrast);
     }
-    rest.resize(kept);
+    const auto count = float(same.size() + 1);
     mean.centre = mean.centre / count;
     mean.width /= count, mean.height /= count, mean.angle /= count;
   }
@@ -294,6 +313,27 @@ class FinderFit {
   BandSearch search_;
 };
 
+// Those whose sides fit, in the same order.
+FinderList RefineFinders(const BandImage& image, uint32_t threshold, FinderList finders) {
+  constexpr size_t kCost = 30'000;  // of a small pattern: as many bytes could be moved meanwhile
+  const int count = int(finders.size());
+  std::vector<char> fits(count);
+  FinderFit fit(image, threshold);
+  // The first that fits changes the search for all others.
+  int next = 0;
+  for (bool anyFits = false; next < count && !anyFits; ++next)
+    fits[next] = anyFits = fit.Refine(finders[next]);
+  ParallelRowsIn([&] { return fit; }, count - next, kCost,
+                 [&](FinderFit& own, int begin, int end) {
+                   for (int i = next + begin; i < next + end; ++i) fits[i] = own.Refine(finders[i]);
+                 });
+  FinderList fitting;
+  for (int i = 0; i < count; ++i) {
+    if (fits[i]) fitting.push_back(finders[i]);
+  }
+  return fitting;
+}
+
 void KeepBestInOrder(FinderList& finders) {
   const size_t count = std::min(finders.size(), kMostFinders);
   for (size_t place = 0; place < count; ++place) {
@@ -306,15 +346,11 @@ void KeepBestInOrder(FinderList& finders) {
 
 }  // namespace
 
-std::array<FinderList, 2> FindFinderPatterns(const GRImage_struct* image, const ROI_struct* roi,
+std::array<FinderList, 2> FindFinderPatterns(const BandImage& image, const ROI_struct* roi,
                                              const FinderOptions& options) {
-  const BandImage bands(image);
-  std::array<FinderList, 2> lists = ScanForFinderCandidates(bands, roi, options);
+  std::array<FinderList, 2> lists = ScanForFinderCandidates(image, roi, options);
   for (FinderList& list : lists) {
-    FinderFit fit(bands, options.edgeThreshold);
-    for (QRFinderCandidate& finder : MergeFinderCandidates(std::exchange(list, {}))) {
-      if (fit.Refine(finder)) list.push_back(finder);
-    }
+    list = RefineFinders(image, options.edgeThreshold, MergeFinderCandidates(list));
     KeepBestInOrder(list);
   }
   return lists;

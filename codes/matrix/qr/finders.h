@@ -3,6 +3,7 @@
 
 #include "codes/code_search.h"
 #include "codes/matrix/sampling/symbol_region.h"
+#include "codes/matrix/support/band_search.h"
 
 namespace qr {
 
@@ -27,7 +28,7 @@ struct FinderOptions {
 };
 
 // A list for each polarity, the best first, of no more than can be combined in threes.
-std::array<FinderList, 2> FindFinderPatterns(const GRImage_struct* image, const ROI_struct* roi,
+std::array<FinderList, 2> FindFinderPatterns(const BandImage& image, const ROI_struct* roi,
                                              const FinderOptions& options);
 
 // A bilinear search of one line.

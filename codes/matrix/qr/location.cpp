@@ -3,12 +3,16 @@
 #include "codes/matrix/qr/alignment.h"
 #include "codes/matrix/qr/layout.h"
 #include "codes/matrix/qr/refusal.h"
+#include "frame/parallel.h"
 #include "geometry/lines/lines.h"
 
 namespace qr {
 namespace {
 
 using Finder = QRFinderCandidate;
+
+// To measure the surroundings of a symbol: as many bytes could be moved meanwhile, if it is large.
+constexpr size_t kCostOfSymbol = 3'000'000;
 
 float SquaredDistance(PointFloat a, PointFloat b) { return float(SquaredLength(ToDouble(a - b))); }
 
@@ -34,7 +38,8 @@ float ExtentAlong(const Finder& finder, PointFloat direction) {
   return runsAlong ? finder.width : finder.height;
 }
 
-// `corner` is the finder between the other two. Nothing when no symbol has the size they suggest.
+// `corner` is the finder between the other two, and the fourth corner completes a parallelogram.
+// Nothing when no symbol has the size they suggest.
 std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, const Finder& corner,
                                                      const Finder& second, const Finder& third) {
   const PointFloat centroid = (corner.centre + second.centre + third.centre) / 3;
@@ -56,7 +61,7 @@ std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, c
   };
   const int columns = countOf(b - a, width), rows = countOf(c - a, height);
   if (VersionOfSize(columns) == 0 || rows <= 0) return {};
-  SymbolGeometry symbol{{state.options.model,
+  return SymbolGeometry{{state.options.model,
                          corner.polarity,
                          columns,
                          {a, b, b + c - a, c},
@@ -65,16 +70,16 @@ std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, c
                         UnitDirection(a, c),
                         width / float(columns),
                         height / float(rows)};
-  if (VersionOfSize(columns) > 1) CorrectCornerByAlignment(state, symbol);
-  return symbol;
 }
 
-// Looks for the two sides that meet at the corner without a finder pattern.
-void RetryFourthCorner(QRReadState& state, Hypothesis place) {
+// The place with other corners where there is no finder pattern: the two sides that meet there may
+// run along any of several edges.
+std::vector<Hypothesis> WithOtherFourthCorners(const QRReadState& state, Hypothesis place) {
   constexpr size_t kMostPoints = 5;
   const auto [a, b, d, c] = place.corners;
   EdgeSearch search =
       MakeFineSearch(OutwardEdges(place.polarity), state.options.finders.edgeThreshold / 2);
+  search.pairs = state.pairs;
   const auto pointsOnSide = [&](PointFloat from, PointFloat otherSideFrom, PointFloat to) {
     const float otherSide = SegmentLength(otherSideFrom, to);
     const float module = otherSide / float(place.size);
@@ -86,12 +91,14 @@ void RetryFourthCorner(QRReadState& state, Hypothesis place) {
     return StrongestEdgePoints(search.edges, kMostPoints);
   };
   const auto onBottom = pointsOnSide(c, b, d), onRight = pointsOnSide(b, c, d);
+  std::vector<Hypothesis> places;
   for (const PointFloat bottom : onBottom) {
     for (const PointFloat right : onRight) {
       place.corners[2] = IntersectLines({c, bottom}, {b, right}).point;
-      if (state.SampleAndDecode(place)) return;
+      places.push_back(place);
     }
   }
+  return places;
 }
 
 // The lines through an edge at the first quarter of a side and one at the third.
@@ -113,11 +120,13 @@ std::vector<LineFloat> LinesAlongSide(const QRReadState& state, EdgeSearch& sear
   return lines;
 }
 
-// Tries the near-rectangles that edges within two modules of the four sides form.
-void SearchSymbolSides(QRReadState& state, const SymbolGeometry& symbol) {
-  if (state.IsOver()) return;
+using SideLines = std::array<std::vector<LineFloat>, 4>;  // top, bottom, left, right
+
+// Through edges within two modules of each side.
+SideLines FindSideLines(const QRReadState& state, const SymbolGeometry& symbol) {
   EdgeSearch search =
       MakeFineSearch(OutwardEdges(symbol.polarity), state.options.finders.edgeThreshold / 3);
+  search.pairs = state.pairs;
   const auto [a, b, d, c] = symbol.corners;
   const struct {
     LineFloat side;
@@ -127,17 +136,20 @@ void SearchSymbolSides(QRReadState& state, const SymbolGeometry& symbol) {
                {{c, d}, symbol.down, symbol.moduleWidth},
                {{c, a}, -symbol.right, symbol.moduleHeight},
                {{d, b}, symbol.right, symbol.moduleHeight}};
-  std::vector<LineFloat> lines[4];
+  SideLines lines;
   for (int i = 0; i < 4; ++i) {
     lines[i] = LinesAlongSide(state, search, sides[i].side, sides[i].outward, sides[i].module,
                               symbol.size);
-    if (lines[i].empty()) return;
+    if (lines[i].empty()) break;
   }
+  return lines;
+}
 
+// Tries the near-rectangles that the lines form.
+void TryRectangles(QRReadState& state, Hypothesis place, const SideLines& lines) {
   const auto meet = [&](const LineFloat& first, const LineFloat& second) {
     return SquareCorner(first, second, state.options.maxAngleDeviation);
   };
-  Hypothesis place = symbol;
   for (const LineFloat& top : lines[0]) {
     for (const LineFloat& bottom : lines[1]) {
       for (const LineFloat& left : lines[2]) {
@@ -154,17 +166,28 @@ void SearchSymbolSides(QRReadState& state, const SymbolGeometry& symbol) {
   }
 }
 
+void SearchSymbolSides(QRReadState& state, std::span<const SymbolGeometry> symbols) {
+  if (state.IsOver()) return;
+  std::vector<SideLines> lines(symbols.size());
+  ParallelRows(int(symbols.size()), kCostOfSymbol, [&](int begin, int end) {
+    for (int i = begin; i < end; ++i) lines[i] = FindSideLines(state, symbols[i]);
+  });
+  for (size_t i = 0; i < symbols.size(); ++i) TryRectangles(state, symbols[i], lines[i]);
+}
+
 bool AreAlike(const Finder& first, const Finder& second) {
   const auto isNearOne = [](float ratio) { return ratio >= 0.7f && ratio <= 1.3f; };
   return isNearOne(first.width / second.width) && isNearOne(first.height / second.height);
 }
 
-void TryThreeFinders(QRReadState& state, const Finder& i, const Finder& j, const Finder& k) {
+// The symbol that three finder patterns suggest.
+std::optional<SymbolGeometry> CombineFinders(const QRReadState& state, const Finder& i,
+                                             const Finder& j, const Finder& k) {
   constexpr float kMostSquaredAspect = 2.25f;
   const float ij = SquaredDistance(i.centre, j.centre), ik = SquaredDistance(i.centre, k.centre);
   const float jk = SquaredDistance(j.centre, k.centre);
   const float width = std::min({i.width, j.width, k.width});
-  if (width * width > std::min({ij, ik, jk})) return;
+  if (width * width > std::min({ij, ik, jk})) return {};
 
   const auto [a, b, c] = ij > ik && ij > jk   ? std::tie(k, i, j)
                          : ik > ij && ik > jk ? std::tie(j, i, k)
@@ -172,10 +195,37 @@ void TryThreeFinders(QRReadState& state, const Finder& i, const Finder& j, const
   const float ab = SquaredDistance(a.centre, b.centre), ac = SquaredDistance(a.centre, c.centre);
   if (std::max(ab, ac) > kMostSquaredAspect * std::min(ab, ac) ||
       !SquareCorner({a.centre, b.centre}, {a.centre, c.centre}, state.options.maxAngleDeviation)) {
+    return {};
+  }
+  return EstimateSymbolGeometry(state, a, b, c);
+}
+
+// Tries each symbol, and then with other fourth corners unless the place looks empty.
+void TrySymbols(QRReadState& state, std::span<SymbolGeometry> symbols) {
+  if (state.IsOver() || symbols.empty()) return;
+  const auto tryAll = [&](const std::vector<Hypothesis>& places) {
+    return std::ranges::any_of(
+        places, [&](const Hypothesis& place) { return state.SampleAndDecode(place); });
+  };
+  if (state.TriesAlone()) {  // there is one
+    CorrectCornerByAlignment(state, symbols[0]);
+    if (!state.SampleAndDecode(symbols[0]) && !state.LookedEmpty(symbols[0]))
+      tryAll(WithOtherFourthCorners(state, symbols[0]));
     return;
   }
-  const auto symbol = EstimateSymbolGeometry(state, a, b, c);
-  if (symbol && !state.SampleAndDecode(*symbol)) RetryFourthCorner(state, *symbol);
+  std::vector<std::vector<Hypothesis>> others(symbols.size());  // none where it looks empty
+  ParallelRowsIn([&] { return SymbolSamplingImages(state.image); }, int(symbols.size()),
+                 kCostOfSymbol,
+                 [&](SymbolSamplingImages& images, int begin, int end) {
+                   for (int i = begin; i < end; ++i) {
+                     CorrectCornerByAlignment(state, symbols[i]);
+                     if (!state.LooksEmpty(symbols[i], images))
+                       others[i] = WithOtherFourthCorners(state, symbols[i]);
+                   }
+                 });
+  for (size_t i = 0; i < symbols.size(); ++i) {
+    if (state.SampleAndDecode(symbols[i], others[i].empty()) || tryAll(others[i])) return;
+  }
 }
 
 SymbolGeometry SetUpMicroQRGeometry(const Finder& finder, int size) {
@@ -193,14 +243,24 @@ SymbolGeometry SetUpMicroQRGeometry(const Finder& finder, int size) {
 }  // namespace
 
 void LocateWithThreeFinders(QRReadState& state, std::span<const Finder> finders) {
+  std::vector<SymbolGeometry> symbols;  // that wait to be tried together
+  const auto tryWaiting = [&] {
+    TrySymbols(state, symbols);
+    symbols.clear();
+  };
   for (auto i = finders.begin(); i != finders.end(); ++i) {
     for (auto j = i + 1; j != finders.end(); ++j) {
       if (!AreAlike(*i, *j)) continue;
       for (auto k = j + 1; k != finders.end() && !state.IsOver(); ++k) {
-        if (AreAlike(*i, *k) && AreAlike(*j, *k)) TryThreeFinders(state, *i, *j, *k);
+        if (!AreAlike(*i, *k) || !AreAlike(*j, *k)) continue;
+        const auto symbol = CombineFinders(state, *i, *j, *k);
+        if (!symbol) continue;
+        symbols.push_back(*symbol);
+        if (symbols.size() >= state.SymbolsTogether()) tryWaiting();
       }
     }
   }
+  tryWaiting();
 }
 
 void LocateWithTwoFinders(QRReadState& state, const Finder& first, const Finder& second) {
@@ -215,8 +275,10 @@ void LocateWithTwoFinders(QRReadState& state, const Finder& first, const Finder&
     return Finder{centre, width, height, 0, first.polarity, first.contrast, 0, corners};
   };
   const auto attempt = [&](const Finder& a, const Finder& b, const Finder& c) {
-    if (const auto symbol = EstimateSymbolGeometry(state, a, b, c))
-      SearchSymbolSides(state, *symbol);
+    auto symbol = EstimateSymbolGeometry(state, a, b, c);
+    if (!symbol) return;
+    CorrectCornerByAlignment(state, *symbol);
+    SearchSymbolSides(state, {&*symbol, 1});
   };
 
   const PointFloat side = first.corners[2] - first.corners[3];
@@ -239,17 +301,24 @@ void LocateWithTwoFinders(QRReadState& state, const Finder& first, const Finder&
 
 void LocateMicroQR(QRReadState& state, std::span<const Finder> finders) {
   const int wanted = state.options.symbolSize;
+  std::vector<SymbolGeometry> symbols;  // that wait to be tried together
+  const auto tryWaiting = [&] {
+    SearchSymbolSides(state, symbols);
+    symbols.clear();
+  };
   for (Finder finder : finders) {
     if (state.IsOver()) return;
     if (FinderContrast(state.image, finder.corners, finder.polarity) == 0) continue;
     for (int turn = 0; turn < 4; ++turn, RotateSymbolCorners(finder.corners, 1)) {
       for (int version = kLastMicroVersion; version > 0; --version) {
         const int size = SizeOfMicroVersion(version);
-        if (wanted == 0 || wanted == size)
-          SearchSymbolSides(state, SetUpMicroQRGeometry(finder, size));
+        if (wanted != 0 && wanted != size) continue;
+        symbols.push_back(SetUpMicroQRGeometry(finder, size));
+        if (symbols.size() >= state.SymbolsTogether()) tryWaiting();
       }
     }
   }
+  tryWaiting();
 }
 
 }  // namespace qr

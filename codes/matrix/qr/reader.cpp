@@ -39,8 +39,8 @@ void ReadAtKnownLocation(QRReadState& state) {
 }
 
 // The polarity that has the best finder pattern comes first.
-std::array<FinderList, 2> RankedFinders(const QRReadState& state) {
-  auto lists = FindFinderPatterns(state.image, state.roi, state.options.finders);
+std::array<FinderList, 2> RankedFinders(const QRReadState& state, const BandImage& image) {
+  auto lists = FindFinderPatterns(image, state.roi, state.options.finders);
   auto& [best, other] = lists;
   if (best.empty() || (!other.empty() && other[0].score > best[0].score)) best.swap(other);
   return lists;
@@ -52,8 +52,10 @@ void SearchAndRead(QRReadState& state) {
     return std::span(list).first(std::min(count, list.size()));
   };
 
+  const BandImage image(state.image);
+  state.pairs = image.pairs();
   const QRModel_enum model = state.options.model;
-  const auto [best, other] = RankedFinders(state);
+  const auto [best, other] = RankedFinders(state, image);
   if (model == OVRA_QR_ANY_MODEL) {
     LocateWithThreeFinders(state, first(best, 3));
     LocateMicroQR(state, first(best, 1));

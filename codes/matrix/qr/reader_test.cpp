@@ -132,6 +132,21 @@ TEST(QRReader, FindsASymbolAtTheEdgeOfATallImage) {
   EXPECT_EQ(TextOf(QRReader().Read(picture.image)), "top");
 }
 
+// Any three of them could belong to a symbol, and they come first.
+TEST(QRReader, ReadsAPaleSymbolAmongDarkSquaresInFrames) {
+  const TestImage image = GeneratedImage<PixelU8>(480, 480, [](int, int) { return 215; });
+  SymbolModules square{7, 7, std::vector<uint8_t>(49, 1)};
+  Blot(square, 1, 1, 5, 0);
+  Blot(square, 2, 2, 3, 1);
+  for (int i = 0; i < 16; ++i) {
+    const PointDouble offset{i % 4 * 120. - 180, i / 4 * 120. - 180};
+    if (std::max(std::abs(offset.x), std::abs(offset.y)) > 60)
+      PaintSymbol(image, square, {.moduleSize = 4, .offset = offset});
+  }
+  PaintSymbol(image, EncodeSymbol({BARCODE_QRCODE, "among", 1, 1}), {.moduleSize = 4, .ink = 90});
+  EXPECT_EQ(TextOf(QRReader().Read(image)), "among");
+}
+
 TEST(QRReader, GivenOptionsAreKeptAndBind) {
   const TestImage image = Draw({BARCODE_QRCODE, "given", 1, 3}, 100).image;
   QRReader reader{{29, 0, 0, OVRA_QR_MODEL_2}, {3, 5}, {0, 0, 30, 2, 5, 1, 5}};
