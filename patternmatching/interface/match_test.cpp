@@ -173,6 +173,23 @@ TEST(MatchPattern, ALabelCostsNoScoreIfItIsMaskedAndLessIfOutliersAreTolerated) 
   EXPECT_LT(FindPattern(bar, whole, tolerant).at(0).score, 940);
 }
 
+TEST(MatchPattern, AFaintPartIsFoundBesideAMaskedLabel) {
+  const std::vector<PartPose> part = {{60, 50, 0}};
+  const auto faint = [](const TestImage& image) {
+    return GeneratedImage<PixelU8>(image->width, image->height,
+                                   [&](int x, int y) { return image.at<PixelU8>(x, y) / 5; });
+  };
+  const auto isLabel = [](int x, int y) { return x >= 35 && x < 50 && y >= 30 && y < 50; };
+  const TestImage pattern = faint(PartTemplate(57, 59));
+  const TestImage mask = GeneratedImage<PixelU8>(57, 59, isLabel);
+  for (int y = 32; y < 48; ++y) {
+    for (int x = 37; x < 48; ++x) pattern.at<PixelU8>(x, y) = x % 4 < 2 ? 0 : 255;
+  }
+  LearnPattern(pattern, {0, 9}, mask);
+  for (const uint32_t algorithm : kMatchers)
+    EXPECT_TRUE(AreAt(FindPattern(faint(TrayOfParts(120, 100, part)), pattern, {algorithm}), part));
+}
+
 TEST(MatchPattern, TheOffsetTurnsWithThePartAndACalibrationConvertsIt) {
   const TestImage tray = TrayOfParts(120, 100, {{60, 50, 90}});
   const TestImage pattern = Learnt(

@@ -8,6 +8,7 @@
 #include "patternmatching/candidates/score_map_inputs.h"
 #include "patternmatching/levels/pyramid.h"
 #include "patternmatching/pyramidal/search/outliers.h"
+#include "platform/kernels/plane_pixels.h"
 #include "platform/kernels/vector_sums.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/angles.h"
@@ -93,13 +94,28 @@ void RescoreGreyValues(Candidates& candidates, const TemplateView& view, bool to
   });
 }
 
-// At the level's points, but none where the gradient is weak beside the template's strongest.
-std::vector<int16_t> StrongGradients(const GRImage_struct* image, const TemplateLevel& level) {
+// Clears the pixels that a mask keeps from being points: its own and their diagonal neighbours.
+void ClearMasked(Plane<float> pixels, Plane<const uint8_t> mask) {
+  for (int y = 0; y < mask.height; ++y) {
+    for (int x = 0; x < mask.width; ++x) {
+      if (mask(x, y) == 0) continue;
+      for (const auto [dx, dy] : {Point_struct{0, 0}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}}) {
+        if (IsInside(pixels, x + dx, y + dy)) pixels(x + dx, y + dy) = 0;
+      }
+    }
+  }
+}
+
+// At the level's points, but none where the gradient is weak beside the template's strongest. What
+// is masked does not count there: it may be a label, brighter than all of the part.
+std::vector<int16_t> StrongGradients(const GRImage_struct* image, const GRImage_struct* mask,
+                                     const TemplateLevel& level) {
   constexpr double kWeakShare = 0.4;
   const int width = image->width, height = image->height;
   std::vector<float> storage(size_t(width) * height);
   const Plane<float> magnitudes{storage.data(), width, width, height};
   ComputeGradientMagnitudes(image, magnitudes);
+  if (mask) ClearMasked(magnitudes, PixelsOf<PixelU8>(mask));
   const float weak = float(kWeakShare * std::ranges::max(storage));
 
   std::vector<int16_t> samples;
@@ -127,9 +143,9 @@ std::vector<int16_t> GradientsOfPatch(std::span<const float> pixels, const Image
   return samples;
 }
 
-void RescoreGradients(Candidates& candidates, const TemplateView& view, const TemplateLevel& level,
-                      bool tolerateOutliers) {
-  const std::vector<int16_t> expected = StrongGradients(view.image(), level);
+void RescoreGradients(Candidates& candidates, const TemplateView& view, const GRImage_struct* mask,
+                      const TemplateLevel& level, bool tolerateOutliers) {
+  const std::vector<int16_t> expected = StrongGradients(view.image(), mask, level);
   const double own = GradientScore(expected, expected), count = level.sampleCount;
   Rescore(candidates, view, [&](std::span<float> pixels) {
     std::vector<int16_t> found = GradientsOfPatch(pixels, view.image(), level);
@@ -152,7 +168,8 @@ void FinishMatches(Candidates& candidates, const SearchLevel& level,
   if (context.rescore > 0 || context.keepScoreMap || context.tolerateOutliers) {
     view = std::make_unique<TemplateView>(level);
     if (search.usesGradients()) {
-      RescoreGradients(candidates, *view, unturned, context.tolerateOutliers);
+      RescoreGradients(candidates, *view, ImageOrNull(search.learnt.mask), unturned,
+                       context.tolerateOutliers);
     } else {
       RescoreGreyValues(candidates, *view, context.tolerateOutliers);
     }

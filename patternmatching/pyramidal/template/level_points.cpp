@@ -100,15 +100,19 @@ class Magnitudes {
 
   size_t size() const { return values_.all().size(); }
 
-  // Where the automatic threshold passes exactly 3 % of all pixels, excludes the others.
+  // Where the automatic threshold passes exactly 3 % of all pixels, and not only masked ones,
+  // excludes the others.
   bool KeepAutomaticShare(const Table<uint8_t>& excluded) const {
     std::vector<int32_t> histogram(usedBins_);
     for (int bin = 0; bin < usedBins_; ++bin)
       histogram[bin] = counts_[2 * bin] + counts_[2 * bin + 1];
     const int split = SplitHistogram(histogram, OVRA_THRESHOLD_ITERATIVE_MEAN_SPLIT);
-    size_t passed = 0;
-    for (int bin = split; bin < usedBins_; ++bin) passed += histogram[bin];
-    if (split == 0 || passed != 3 * size() / 100) return false;
+    size_t passed = 0, free = 0;
+    for (int bin = split; bin < usedBins_; ++bin) {
+      passed += histogram[bin];
+      free += counts_[2 * bin];
+    }
+    if (split == 0 || free == 0 || passed != 3 * size() / 100) return false;
     MapPixels(
         excluded.line(), [split](uint16_t bin) { return uint8_t((bin < 2 * split) | (bin & 1)); },
         bins_.line());

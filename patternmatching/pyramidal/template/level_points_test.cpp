@@ -53,6 +53,9 @@ TEST(LevelFeatures, ThreePercentOfStrongEdgesStandAlone) {
   const TestImage mask(OVRA_IMAGE_U8, 67, 10);
   EXPECT_EQ(SelectLevelFeatures(image, mask, 30, 2).sampleCount, 16u);
   EXPECT_GT(SelectLevelFeatures(image, mask, 30, 3).sampleCount, 100u);
+  const TestImage lineMask =
+      GeneratedImage<PixelU8>(67, 10, [](int x, int) { return std::abs(x - 30) < 3; });
+  EXPECT_GT(SelectLevelFeatures(image, lineMask, 30, 2).sampleCount, 100u);
 }
 
 }  // namespace
