@@ -37,10 +37,11 @@ typedef struct LCDOptions {
   uint32_t mode;       /* 0: lit segments are darker than the ground; else brighter */
   float threshold;     /* a line crosses segments when its standard deviation is above this */
   uint32_t signOption; /* not 0: look for a minus left of the first digit */
-  /* Not 0: look for a point beside the lowest quarter of each rectangle, from 2 pixels right of it
-   * to a fifth of its width further. No digit may reach in there: where the gaps are less than a
-   * third of the height, cut the rectangles of ovraFindLCDSegments, which reach past the digits on
-   * the right and below, back to where the digits end in that quarter. */
+  /* Not 0: look for a point beside the lowest quarter of each digit, from 2 pixels right of it to a
+   * fifth of its width further. No digit may reach in there: where the gaps are less than a third
+   * of the height, cut the rectangles of ovraFindLCDSegments, which reach past the digits on the
+   * right and below, back to the digits. Replace those of slanted digits by polygons that slant
+   * too: these read 60 of 60 narrowly set numbers, cut rectangles 20. */
   uint32_t decimalPointOption;
 } LCDOptions;
 

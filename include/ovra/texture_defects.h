@@ -9,7 +9,8 @@
  *
  * Where the light may change, level every image (ovra/flat_field.h), with the `scale` that gives
  * all the same mean grey: two flaws in cloth then came with one false spot, and with 217 at a scale
- * of 1. */
+ * of 1. Of stains that only darken the grain, one in five is found. Average the levelled image over
+ * the grain for these (ovraConvolve): a threshold at 0.7 of its mean grey then showed all. */
 #pragma once
 
 #include "ovra/classification.h"
