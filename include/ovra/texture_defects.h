@@ -2,10 +2,11 @@
  *
  * ovraAddClassifierSample cuts an image, or a rectangle of it, into windows, and each becomes a
  * sample with the features of ovra/texture.h. The class name begins with "texture" or "defect", in
- * either case. Good texture alone is enough for a one-class machine. Windows should be as wide as
- * the texture's grain and overlap (`stepSize`, `coarseStep`): in gravel with stones of 25 pixels,
- * the defaults found 14 of 24 flaws, and windows of 25, 8 apart, found 22 and marked a sixth as
- * much of the good ground.
+ * either case. Good texture alone is enough for a one-class machine, but train known kinds of
+ * defects too: two classes found 68 of 72 such flaws with one false spot, one class 54 with 51.
+ * Windows should be as wide as the texture's grain and overlap (`stepSize`, `coarseStep`): in
+ * gravel with stones of 25 pixels, the defaults found 14 of 24 flaws, and windows of 25, 8 apart,
+ * found 22 and marked a sixth as much of the good ground.
  *
  * Where the light may change, level every image (ovra/flat_field.h), with the `scale` that gives
  * all the same mean grey: two flaws in cloth then came with one false spot, and with 217 at a scale
@@ -35,10 +36,10 @@ OVRA_API int ovraClassificationTextureDefectOptions(ClassificationSessionHandle*
  *
  * A window is a defect when its class begins with "d" or "u" ("Unknown"), in either case, and its
  * identification score exceeds `minimumScore`, 0 to 1000. For a one-class machine 900 is a good
- * start: of four good textures it marks 0.1 % or less, and 0 marks 20 to 50 %. Windows lie
- * `coarseStep` apart, at most their size; 0 lays them side by side. A smaller `fineStep` other than
- * 0 looks again in and around the defects, at that step. The wavelets wrap around, so a few pixels
- * at the edges of the image see the opposite edge. */
+ * start: of four good textures it marks 0.1 % or less, and 0 marks 20 to 50 %. With two classes
+ * take 0. Windows lie `coarseStep` apart, at most their size; 0 lays them side by side. A smaller
+ * `fineStep` other than 0 looks again in and around the defects, at that step. The wavelets wrap
+ * around, so a few pixels at the edges of the image see the opposite edge. */
 OVRA_API int ovraDetectTextureDefect(ClassificationSessionHandle* session,
                                      GRImage_struct* destination, const GRImage_struct* source,
                                      const ROI_struct* roi, int32_t coarseStep, int32_t fineStep,
