@@ -14,8 +14,8 @@ OVRA_BEGIN
  * `roi` limits the search and becomes the user region. The origin of `system` is a pixel; with both
  * coordinates negative it is the first dot of the leftmost column. NULL stands for: the whole
  * image; options {0, 0, 2, 0, 0}; steps of 1; origin (0, 0), angle 0, orientation 1; the range 0 to
- * 180. The range must leave out the paper: where that fell to 175, false dots moved the origin by
- * 130 mm, at a quality of 1000.
+ * 180. The range must leave out the paper: where that was as dark as 175, false dots moved the
+ * origin by 130 mm, at a quality of 1000.
  *
  * `quality`, if given, is 1000 where the dots fit exactly, not where they are a grid. Four always
  * fit: a photographed chessboard gets 1000, and its equal squares then measure 4 to 4,800. Give the

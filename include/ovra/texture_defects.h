@@ -2,16 +2,17 @@
  *
  * ovraAddClassifierSample cuts an image, or a rectangle of it, into windows, and each becomes a
  * sample with the features of ovra/texture.h. The class name begins with "texture" or "defect", in
- * either case. Good texture alone is enough for a one-class machine, but train known kinds of
- * defects too: two classes found 68 of 72 such flaws with one false spot, one class 54 with 51.
- * Windows should be as wide as the texture's grain and overlap (`stepSize`, `coarseStep`): in
- * gravel with stones of 25 pixels, the defaults found 14 of 24 flaws, and windows of 25, 8 apart,
- * found 22 and marked a sixth as much of the good ground.
- *
- * Where the light may change, level every image (ovra/flat_field.h), with the `scale` that gives
- * all the same mean grey: two flaws in cloth then came with one false spot, and with 217 at a scale
- * of 1. Of stains that only darken the grain, one in five is found. Average the levelled image over
- * the grain for these (ovraConvolve): a threshold at 0.7 of its mean grey then showed all. */
+ * either case. What helps most:
+ * - Level every image where the light may change (ovra/flat_field.h), with the `scale` that gives
+ *   all the same mean grey: two flaws in cloth then came with one false spot, and with 217 at a
+ *   scale of 1.
+ * - Make the windows as wide as the texture's grain, and let them overlap (`stepSize`,
+ *   `coarseStep`): in gravel with stones of 25 pixels, the defaults found 14 of 24 flaws, and
+ *   windows of 25, 8 apart, 22.
+ * - Train known kinds of defects as a second class: 68 of 72 flaws came with one false spot. Good
+ *   texture alone is enough for a one-class machine, but that found 54, with 51.
+ * Stains that only darken the grain are found by their brightness: average the levelled image over
+ * the grain (ovraConvolve) and take what is below 0.7 of its mean grey. */
 #pragma once
 
 #include "ovra/classification.h"
