@@ -55,12 +55,10 @@ void Filter(Plane<const double> in, Plane<Out> out, std::span<const double> weig
   const int size = int(weights.size());
   const auto line =
       TableOf(weights.data(), along == Along::kRow ? size : 1, along == Along::kRow ? 1 : size);
-  // The compiler makes two instructions of captured limits, but many comparisons of constant ones.
-  const double least = INT16_MIN, greatest = INT16_MAX;
   FoldWindows(
       in, out, TapsOf<double>(line, in.step, ZeroWeights::kKeep), 0.0,
       [](double sum, double pixel, double weight) { return sum + pixel * weight; },
-      [=](double sum) { return Out(int32_t(Limited(sum, least, greatest))); });
+      [](double sum) { return Out(int32_t(LimitedTo<int16_t>(sum))); });
 }
 
 // The magnitudes on both sides of a pixel are interpolated between a side and a corner neighbour.

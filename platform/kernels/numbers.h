@@ -28,6 +28,19 @@ KERNEL_INLINE constexpr T Limited(T value, T low, T high) {
   return std::min(high, std::max(low, value));
 }
 
+// The ends of T's range, out of the compiler's sight: it would limit a floating-point value to
+// known numbers with many comparisons, instead of two instructions.
+template <std::integral T, std::floating_point From>
+struct HiddenRange {
+  static const From lowest, highest;
+};
+
+// `value` limited to the range of T, with its fraction; NaN gives the lowest.
+template <std::integral T, std::floating_point From>
+KERNEL_INLINE From LimitedTo(From value) {
+  return Limited(value, HiddenRange<T, From>::lowest, HiddenRange<T, From>::highest);
+}
+
 // `value` limited to the range of T and truncated toward zero; NaN gives 0 in an integer.
 template <class T, class From>
 KERNEL_INLINE constexpr T Saturate(From value) {
@@ -35,7 +48,7 @@ KERNEL_INLINE constexpr T Saturate(From value) {
   if constexpr (std::is_floating_point_v<T>) {
     return T(value);
   } else if constexpr (std::is_floating_point_v<From> && sizeof(T) <= 2) {
-    const From limited = std::min(From(Limits::max()), std::max(From(Limits::min()), value));
+    const From limited = LimitedTo<T>(value);  // within the condition it would take twice as long
     return T(int32_t(std::is_unsigned_v<T> || value == value ? limited : 0));
   } else if constexpr (std::is_floating_point_v<From>) {
     if (value >= From(Limits::max())) return Limits::max();

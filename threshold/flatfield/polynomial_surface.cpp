@@ -250,7 +250,7 @@ void PolynomialFit::Draw(GRImage_struct* image, const RectBounds& bounds) const 
         for (int j = 0; j <= order_; ++j, power *= Centred(bounds.top + y, height_))
           AddScaled(row, power, powers_[j]);
         const auto pixelAt = [row](double x) {
-          return T(RoundHalfAway(Limited<double>(ValueAt(row, x), kLowest<T>, kHighest<T>)));
+          return T(RoundHalfAway(LimitedTo<T>(ValueAt(row, x))));
         };
         MapPixels(out.rows(y, y + 1), pixelAt, alongRow);
       }

@@ -84,7 +84,7 @@ class LocalThreshold {
     const double sign = dark_ ? -1 : 1, perArea = 1 / double(area_);
     MapWithSums([=, area = area_](T pixel, Sum sum) {
       const double excess = double(std::make_signed_t<Sum>(area * Sum(pixel) - sum));
-      return T(int32_t(Limited<double>((sign * excess + 0.5) * perArea, 0, kHighest<T>)));
+      return T(int32_t(LimitedTo<T>(std::max((sign * excess + 0.5) * perArea, 0.0))));
     });
 
     ValueCounts counts(destination_);
