@@ -10,8 +10,22 @@
 namespace PatternMatching {
 namespace {
 
+bool HasPoints(const LearntTemplate& learnt, int level, bool turned) {
+  const auto hasPoints = [](const TemplateLevel& points) { return points.sampleCount > 0; };
+  if (!turned) return learnt.shift && hasPoints(learnt.shift->levels[level]);
+  return learnt.rotation && std::ranges::any_of(learnt.rotation->levels[level], hasPoints);
+}
+
+// The learnt one, unless a mask leaves no points there or on a level on the way down. Nothing is
+// found on such a level, so the search starts below it.
+int DefaultStartLevel(const LearntTemplate& learnt, bool turned) {
+  int level = turned ? learnt.initialLevel : 0;
+  while (level < learnt.startLevel && HasPoints(learnt, level + 1, turned)) ++level;
+  return level;
+}
+
 int StartLevel(const LearntTemplate& learnt, const MatchContext4& context) {
-  int64_t level = context.pyramidLevel < 0 ? learnt.startLevel
+  int64_t level = context.pyramidLevel < 0 ? DefaultStartLevel(learnt, context.AsksForRotation())
                                            : std::min(context.pyramidLevel, learnt.maximumLevel);
   if (context.levelOffset != 0)
     level = std::min(level, int64_t{learnt.maximumLevel} + context.levelOffset);

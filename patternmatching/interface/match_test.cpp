@@ -190,6 +190,21 @@ TEST(MatchPattern, AFaintPartIsFoundBesideAMaskedLabel) {
     EXPECT_TRUE(AreAt(FindPattern(faint(TrayOfParts(120, 100, part)), pattern, {algorithm}), part));
 }
 
+// The mask leaves no gradient points on the learnt start level.
+TEST(MatchPattern, APartIsFoundThoughAMaskCoversItsCoarseLevels) {
+  const std::vector<PartPose> part = {{60.3, 50.6, 0}};
+  const TestImage tray = TrayOfParts(120, 100, part, 3), pattern = PartTemplate(56, 59);
+  const TestImage mask =
+      GeneratedImage<PixelU8>(56, 59, [](int x, int y) { return x >= 8 && x < 48 && y >= 14; });
+  for (const RotationAngleRange angles : {RotationAngleRange{0, 0}, {-8, 8}}) {
+    LearnPattern(pattern, angles, mask);
+    for (const uint32_t algorithm : kMatchers) {
+      EXPECT_TRUE(AreAt(FindPattern(tray, pattern, {algorithm, 1, 800, {angles}}), part))
+          << algorithm << " " << angles.lower;
+    }
+  }
+}
+
 TEST(MatchPattern, TheOffsetTurnsWithThePartAndACalibrationConvertsIt) {
   const TestImage tray = TrayOfParts(120, 100, {{60, 50, 90}});
   const TestImage pattern = Learnt(

@@ -9,6 +9,7 @@
 #include "patternmatching/levels/pyramid.h"
 #include "patternmatching/pyramidal/search/outliers.h"
 #include "platform/kernels/plane_pixels.h"
+#include "platform/kernels/runs.h"
 #include "platform/kernels/vector_sums.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/angles.h"
@@ -97,10 +98,13 @@ void RescoreGreyValues(Candidates& candidates, const TemplateView& view, bool to
 // Clears the pixels that a mask keeps from being points: its own and their diagonal neighbours.
 void ClearMasked(Plane<float> pixels, Plane<const uint8_t> mask) {
   for (int y = 0; y < mask.height; ++y) {
-    for (int x = 0; x < mask.width; ++x) {
-      if (mask(x, y) == 0) continue;
+    const std::span<const uint8_t> row = mask.line(y);
+    for (int x = 0, end; (x = EndOfRun<uint8_t>(row, x, 0)) < mask.width; x = end) {
+      end = int(std::find(row.begin() + x, row.end(), 0) - row.begin());
       for (const auto [dx, dy] : {Point_struct{0, 0}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}}) {
-        if (IsInside(pixels, x + dx, y + dy)) pixels(x + dx, y + dy) = 0;
+        if (!IsInside(pixels, 0, y + dy)) continue;
+        const int right = std::min(end + dx, pixels.width);
+        for (int i = std::max(x + dx, 0); i < right; ++i) pixels(i, y + dy) = 0;
       }
     }
   }
