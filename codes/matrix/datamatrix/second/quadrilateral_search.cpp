@@ -14,10 +14,11 @@ struct FoundSide {
 
 class QuadrilateralSearch {
  public:
-  QuadrilateralSearch(DataMatrixReadState& state, const FirstSide& side,
+  QuadrilateralSearch(DataMatrixReadState& state, const FirstSide& side, RankWindow ranks,
                       const std::atomic<uint32_t>& limit)
       : state_(state),
         side_(side),
+        ranks_(ranks),
         limit_(limit),
         first_(side.line),
         search_(MakeCodeEdgeSearch(state.image->type, OVRA_POLARITY_ALL, 1,
@@ -45,7 +46,7 @@ class QuadrilateralSearch {
   static constexpr int kLeastWidth = 7;  // of a search for a side, in pixels
 
   bool MayGoOn() const {
-    return state_.MayGoOn() && state_.attempts < limit_.load(std::memory_order_relaxed);
+    return !state_.found && state_.attempts < limit_.load(std::memory_order_relaxed);
   }
 
   std::pair<float, float> OppositeSideRange() const {
@@ -79,8 +80,8 @@ class QuadrilateralSearch {
   void RankEdges(PointFloat start, PointFloat direction, float length) {
     FindEdgesAlong(search_, state_.image, start, direction, length, state_.roi);
     OrderFoundEdges(search_.edges, 0, float(state_.quietZoneWidth));
-    if (search_.edges.size() > side_.ranks.last) {
-      search_.edges.resize(side_.ranks.last);
+    if (search_.edges.size() > ranks_.last) {
+      search_.edges.resize(ranks_.last);
       leftEdgesOut_ = true;
     }
   }
@@ -128,7 +129,7 @@ class QuadrilateralSearch {
       if (!MayGoOn()) return;
       for (const FoundSide& upper :
            FindSides({lower.line.start + back, lower.line.end + back}, -down, window, false)) {
-        if (std::max({opposite.rank, lower.rank, upper.rank}) > side_.ranks.tried)
+        if (std::max({opposite.rank, lower.rank, upper.rank}) > ranks_.tried)
           TryQuadrilateral(opposite, lower, upper);
         if (!MayGoOn()) return;
       }
@@ -159,6 +160,7 @@ class QuadrilateralSearch {
 
   DataMatrixReadState& state_;
   const FirstSide& side_;
+  const RankWindow ranks_;
   const std::atomic<uint32_t>& limit_;
   const LineFloat& first_;
   EdgeSearch search_;
@@ -168,8 +170,8 @@ class QuadrilateralSearch {
 
 }  // namespace
 
-bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side,
+bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side, RankWindow ranks,
                               const std::atomic<uint32_t>& limit) {
   ++state.attempts;
-  return state.MayGoOn() && QuadrilateralSearch(state, side, limit).Run();
+  return state.attempts < limit && QuadrilateralSearch(state, side, ranks, limit).Run();
 }

@@ -38,14 +38,11 @@ struct FirstSide {
   uint32_t strength;
   PointFloat inwards;  // the unit vector across the side
   int32_t polarity;
-  RankWindow ranks;    // of the edges on the other sides
-  size_t number;       // in the order of the search
-  size_t firstNumber;  // the number that it had in the first sweep of its scan line
 };
-// Looks for the other three sides, and tries the quadrilaterals until `state.attempts` reaches
-// `limit`, which another thread may lower. Returns whether there was no edge beyond `ranks.last`,
-// so that a later window leaves nothing to try.
-bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side,
+// Looks for the other three sides by edges of these ranks, and tries the quadrilaterals until
+// `state.attempts` reaches `limit`, which another thread may lower. Returns whether there was no
+// edge beyond `ranks.last`, so that a later window leaves nothing to try.
+bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side, RankWindow ranks,
                               const std::atomic<uint32_t>& limit);
 
 // Both try quadrilaterals until one is read or the attempts are used up.
