@@ -215,7 +215,8 @@ class CurveExtractor {
     }
   }
 
-  void VisitGridColumns(int top, int bottom, auto visit) const {
+  // Inlined, its loop would run out of registers and take up to 1.5 times as long.
+  __attribute__((noinline)) void VisitGridColumns(int top, int bottom, auto visit) const {
     const GreyPlane pixels = pixels_;
     const int distance = seedDistance_, threshold = seedThreshold_, right = seeds_.right;
     const int step = options_.columnStep, left = DivideRoundingUp(seeds_.left, step) * step;
@@ -285,12 +286,8 @@ void LocateEdges(GreyPlane pixels, std::span<ModelCurve> curves) {
   });
 }
 
-// Aligned, since the scan for seeds takes up to 1.6 times as long where its loop lies badly in the
-// processor's cache.
-__attribute__((aligned(64))) std::vector<ModelCurve> TraceCurves(GreyPlane pixels, int border,
-                                                                 const CurveOptions& options,
-                                                                 const CurveSearch& search,
-                                                                 const ROI_struct* roi) {
+std::vector<ModelCurve> TraceCurves(GreyPlane pixels, int border, const CurveOptions& options,
+                                    const CurveSearch& search, const ROI_struct* roi) {
   CurveExtractor extractor(pixels, border, options, TraceArea(pixels, options, search.pad, roi),
                            roi);
   auto curves =

@@ -18,10 +18,13 @@ double DirectionOf(const Feature& feature) {
 KERNEL void FlagFeet(const EndlessLine* lines, size_t count, PointDouble from,
                      PointDouble direction, double leastCosine, double nearest, double farthest,
                      uint8_t* flags) {
+  // Pixels, far beyond what rounding changes. A line through `from` itself has no sure direction.
+  constexpr double kSlack = 0.01;
   LANES for (size_t i = 0; i < count; ++i) {
     const double offset = lines[i].DistanceFrom(from), distance = std::abs(offset);
     const double ahead = offset * Dot(lines[i].normal, direction);
-    flags[i] = (distance >= nearest) & (distance <= farthest) & (ahead >= leastCosine * distance);
+    flags[i] = (distance >= nearest - kSlack) & (distance <= farthest + kSlack) &
+               (ahead >= leastCosine * distance - kSlack);
   }
 }
 
@@ -71,15 +74,14 @@ void TargetFeatures::CollectByProjectedAngle(FeatureKind kind, const MatchRegion
 
 void TargetFeatures::CollectLinesByFoot(double angle, const ExpectedFoot& foot,
                                         FeatureList& found) const {
-  constexpr double kSlack = 0.01;  // radians and pixels, far beyond what rounding changes
   const AngleIndex<Feature>& index = found_.ByAngle(FeatureKind::kLine);
   const double key = UndirectedRadians(angle);
   const auto near = index.Between(key - kLineWindow, key + kLineWindow);
   std::vector<uint8_t> flags(near.size());
   FlagFeet(found_.EndlessLines().data() + (near.data() - index.Padded().data()), near.size(),
-           foot.from, PolarPoint{1, foot.direction}.Vector(),
-           std::cos(foot.angleTolerance + kSlack), foot.distance - foot.distanceTolerance - kSlack,
-           foot.distance + foot.distanceTolerance + kSlack, flags.data());
+           foot.from, PolarPoint{1, foot.direction}.Vector(), std::cos(foot.angleTolerance),
+           foot.distance - foot.distanceTolerance, foot.distance + foot.distanceTolerance,
+           flags.data());
   for (size_t i = 0; i < near.size(); ++i)
     if (flags[i]) found.push_back(OwnLine(near[i].item));
 }

@@ -1,6 +1,7 @@
 // The features of a searched image, and the ways in which a template's features look for them.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "geometricmatching/features/angle_index.h"
@@ -9,8 +10,8 @@
 
 namespace GeometricMatching {
 
-// Complete before the first search, and shared by all templates. The first search for a kind makes
-// its index, on whichever thread.
+// What was found in the image, shared by the searches for all templates and complete before they
+// begin. Whichever thread first asks for an index makes it.
 class IndexedFeatures {
  public:
   struct LocatedFeature {
@@ -30,15 +31,26 @@ class IndexedFeatures {
   std::span<const EndlessLine> EndlessLines() const;
 
  private:
+  // Unlike std::call_once, it makes no system call, which a small search would feel. `make` may run
+  // parallel loops, since a thread that waits in one takes up no other work.
   template <class Index>
-  struct Lazy {
-    std::once_flag once;
-    std::optional<Index> index;
-
+  class Lazy {
+   public:
     const Index& Get(auto make) {
-      std::call_once(once, [&] { make(index); });
-      return *index;
+      if (!isMade_.load(std::memory_order_acquire)) {
+        const std::lock_guard lock(mutex_);
+        if (!isMade_.load(std::memory_order_relaxed)) {
+          make(index_);
+          isMade_.store(true, std::memory_order_release);
+        }
+      }
+      return *index_;
     }
+
+   private:
+    std::mutex mutex_;
+    std::atomic<bool> isMade_ = false;
+    std::optional<Index> index_;
   };
   template <class Index>
   using IndexPerKind = std::array<Lazy<Index>, size_t(FeatureKind::kClosedCurve) + 1>;
@@ -55,8 +67,8 @@ struct ExpectedFoot {
   double distance, distanceTolerance;
 };
 
-// As the search for one template sees them. Several threads may search as long as none refines a
-// line.
+// The same as the search for one template sees it, with lines of its own. Several threads may
+// search as long as none refines a line.
 class TargetFeatures {
  public:
   // `found` must outlive it.
@@ -64,8 +76,8 @@ class TargetFeatures {
       : features(found.features), lines(features.lines), found_(found) {}
 
   const FeatureContainers& features;
-  // In place of those of `features`: the length of a line decides what it is paired with, and
-  // changes with the fit, so each template has its own.
+  // Use these, not those of `features`. A fit changes the length of a line, which decides what it
+  // is paired with: matches would depend on the templates before.
   std::vector<Line> lines;
 
   // Appends the features of that kind whose location lies in the box; not for lines.

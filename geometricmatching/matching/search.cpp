@@ -29,6 +29,14 @@ struct TemplateSearch {
   std::vector<HypothesisSlot> verified;
 };
 
+// Whether the image has anything like the template's first feature, and matches are refined.
+bool NeedsEdges(const MatchState& state, const TargetModelData& target) {
+  if (state.options.options.refinementDisabled) return false;
+  MatchCandidates candidates;
+  state.model.FeatureAt(0).GenerateMatches(TargetFeatures(target), state.options, candidates);
+  return !candidates.empty();
+}
+
 }  // namespace
 
 MatchState::MatchState(const TemplateModel& learnt, MatchOptions given)
@@ -56,16 +64,14 @@ FeatureMatches MatchGeometricTemplates(const GRImage_struct* image, const ROI_st
   std::vector<std::optional<TemplateSearch>> searches(states.size());
   const int templates = int(states.size());
   const size_t work = WorkOfSearch(target);
-  // A search leaves cores idle, as verification goes in turn. They locate the edges meanwhile,
-  // which one core alone does only when there is something to refine.
-  const bool edgesAhead =
-      GetNumCores() > 1 && IsWorthSpreading(templates + 1, work) &&
-      !std::ranges::all_of(states, [](auto& s) { return s.options.options.refinementDisabled; });
+  // A search leaves cores idle, as verification goes in turn. They locate the edges meanwhile, if a
+  // match is likely; one core alone waits until there is something to refine.
+  const bool edgesAhead = GetNumCores() > 1 && IsWorthSpreading(templates + 1, work);
   const auto search = [&](int begin, int end) {
     for (int i = begin; i < end; ++i) {
       if (i < templates) {
         searches[i].emplace(states[i], target);
-      } else {
+      } else if (std::ranges::any_of(states, [&](auto& s) { return NeedsEdges(s, target); })) {
         target.LocateEdges();
       }
     }
