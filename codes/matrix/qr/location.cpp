@@ -73,8 +73,9 @@ std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, c
 }
 
 // The place with other corners where there is no finder pattern: the two sides that meet there may
-// run along any of several edges.
+// run along any of several edges. Nothing where the place looks empty.
 std::vector<Hypothesis> WithOtherFourthCorners(const QRReadState& state, Hypothesis place) {
+  if (LooksEmpty(state.image, place)) return {};
   constexpr size_t kMostPoints = 5;
   const auto [a, b, d, c] = place.corners;
   EdgeSearch search =
@@ -200,31 +201,29 @@ std::optional<SymbolGeometry> CombineFinders(const QRReadState& state, const Fin
   return EstimateSymbolGeometry(state, a, b, c);
 }
 
-// Tries each symbol, and then with other fourth corners unless the place looks empty.
+// Tries each symbol, and then with other fourth corners.
 void TrySymbols(QRReadState& state, std::span<SymbolGeometry> symbols) {
-  if (state.IsOver() || symbols.empty()) return;
+  if (state.IsOver()) return;
   const auto tryAll = [&](const std::vector<Hypothesis>& places) {
     return std::ranges::any_of(
         places, [&](const Hypothesis& place) { return state.SampleAndDecode(place); });
   };
-  if (state.TriesAlone()) {  // there is one
-    CorrectCornerByAlignment(state, symbols[0]);
-    if (!state.SampleAndDecode(symbols[0]) && !state.LookedEmpty(symbols[0]))
-      tryAll(WithOtherFourthCorners(state, symbols[0]));
+  if (state.TriesAlone()) {
+    for (SymbolGeometry& symbol : symbols) {
+      CorrectCornerByAlignment(state, symbol);
+      if (state.SampleAndDecode(symbol) || tryAll(WithOtherFourthCorners(state, symbol))) return;
+    }
     return;
   }
-  std::vector<std::vector<Hypothesis>> others(symbols.size());  // none where it looks empty
-  ParallelRowsIn([&] { return SymbolSamplingImages(state.image); }, int(symbols.size()),
-                 kCostOfSymbol,
-                 [&](SymbolSamplingImages& images, int begin, int end) {
-                   for (int i = begin; i < end; ++i) {
-                     CorrectCornerByAlignment(state, symbols[i]);
-                     if (!state.LooksEmpty(symbols[i], images))
-                       others[i] = WithOtherFourthCorners(state, symbols[i]);
-                   }
-                 });
+  std::vector<std::vector<Hypothesis>> others(symbols.size());
+  ParallelRows(int(symbols.size()), kCostOfSymbol, [&](int begin, int end) {
+    for (int i = begin; i < end; ++i) {
+      CorrectCornerByAlignment(state, symbols[i]);
+      others[i] = WithOtherFourthCorners(state, symbols[i]);
+    }
+  });
   for (size_t i = 0; i < symbols.size(); ++i) {
-    if (state.SampleAndDecode(symbols[i], others[i].empty()) || tryAll(others[i])) return;
+    if (state.SampleAndDecode(symbols[i]) || tryAll(others[i])) return;
   }
 }
 

@@ -36,25 +36,11 @@ bool QRReadState::TriesAlone() const {
 
 size_t QRReadState::SymbolsTogether() const { return TriesAlone() ? 1 : 8 * GetNumCores(); }
 
-bool QRReadState::LooksEmpty(const Hypothesis& place, SymbolSamplingImages& images) const {
-  Attempt attempt{place};
-  int decodes = 0;
-  (void)Decode(attempt, images, [&] { return decodes++ > 0; });
-  return attempt.looksEmpty;
-}
-
-bool QRReadState::LookedEmpty(const Hypothesis& place) const {
-  const auto attempt = std::ranges::find(tried_, place, &Attempt::place);
-  return attempt != tried_.end() && attempt->looksEmpty;
-}
-
-bool QRReadState::SampleAndDecode(const Hypothesis& place, bool looksEmpty) {
+bool QRReadState::SampleAndDecode(const Hypothesis& place) {
   if (IsOver()) return true;
-  if (!std::ranges::all_of(place.corners, IsFinitePoint) ||
-      std::ranges::count(tried_, place, &Attempt::place) > 0) {
+  if (!std::ranges::all_of(place.corners, IsFinitePoint) || std::ranges::count(tried_, place) > 0)
     return false;
-  }
-  tried_.push_back({place, looksEmpty});
+  tried_.push_back(place);
   modulesLeft_ -= place.size * place.size;
   // Many places wait for each other, as one may take a hundred times as long as the next.
   const size_t together = TriesAlone() ? 1 : 8 * GetNumCores() + 3 * decoded_;
@@ -63,31 +49,28 @@ bool QRReadState::SampleAndDecode(const Hypothesis& place, bool looksEmpty) {
 }
 
 void QRReadState::DecodeWaiting() {
-  const auto attempts = std::span(tried_).subspan(std::exchange(decoded_, tried_.size()));
-  if (attempts.size() == 1) {
-    reading = Decode(attempts[0], images_, [] { return false; });
+  const auto places = std::span(tried_).subspan(std::exchange(decoded_, tried_.size()));
+  if (places.size() == 1) {
+    reading = Decode(places[0], images_, [] { return false; });
     return;
   }
-  std::vector<std::optional<Reading>> readings(attempts.size());
+  std::vector<std::optional<Reading>> readings(places.size());
   const size_t first = FirstSuccess(
-      attempts.size(), kCostOfAttempt, [&] { return SymbolSamplingImages(images_); },
+      places.size(), kCostOfAttempt, [&] { return SymbolSamplingImages(images_); },
       [&](SymbolSamplingImages& images, size_t i, const std::atomic<size_t>& firstRead) {
-        readings[i] = Decode(attempts[i], images, [&] { return firstRead < i; });
+        readings[i] = Decode(places[i], images, [&] { return firstRead < i; });
         return readings[i].has_value();
       });
   if (first < readings.size()) reading = std::move(readings[first]);
 }
 
-std::optional<Reading> QRReadState::Decode(Attempt& attempt, SymbolSamplingImages& images,
+std::optional<Reading> QRReadState::Decode(const Hypothesis& place, SymbolSamplingImages& images,
                                            FunctionRef<bool()> isFutile) const {
-  if (attempt.looksEmpty) return {};
-  const Hypothesis& place = attempt.place;
   // At a known location a symbol is read even without finder patterns, and a Micro QR code even
   // where the grid misses its own.
   const bool mayRefuse = !options.knownLocation && place.model != OVRA_QR_MICRO;
   const float contrast = mayRefuse ? FinderContrast(image, place) : 0;
-  attempt.looksEmpty = mayRefuse && contrast == 0;
-  if (attempt.looksEmpty) return {};
+  if (mayRefuse && contrast == 0) return {};
   std::optional<Decoded> latest, best;
   bool isInDoubt = mayRefuse;  // until the first decode
   const auto decode = [&](const ModuleGrid& modules) -> std::optional<uint32_t> {
@@ -95,8 +78,7 @@ std::optional<Reading> QRReadState::Decode(Attempt& attempt, SymbolSamplingImage
     const bool wasInDoubt = std::exchange(isInDoubt, false);
     latest = DecodeCellImage(modules, place.model, options.mirror);
     if (latest) return latest->errorCount;
-    attempt.looksEmpty = wasInDoubt && !CouldBeSymbol(image, place, images.cells, contrast);
-    if (attempt.looksEmpty) return 0;
+    if (wasInDoubt && !CouldBeSymbol(image, place, images.cells, contrast)) return 0;
     return std::nullopt;
   };
   const SamplingTask task{image,          place.corners,    place.size,      place.size,

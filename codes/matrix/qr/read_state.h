@@ -11,14 +11,8 @@ class QRReadState {
 
   // Sets `reading` if the symbol decodes. Returns IsOver(). On several cores a place may wait for
   // more, until DecodeWaiting() at the end of the search; the first that decodes counts.
-  // One that LooksEmpty only counts as tried.
-  bool SampleAndDecode(const Hypothesis& place, bool looksEmpty = false);
+  bool SampleAndDecode(const Hypothesis& place);
   void DecodeWaiting();
-  // Whether a first glance shows that no symbol lies there. Any thread may ask, with `images` of
-  // its own.
-  bool LooksEmpty(const Hypothesis& place, SymbolSamplingImages& images) const;
-  // The same of a place that was tried alone.
-  bool LookedEmpty(const Hypothesis& place) const;
   // A symbol has been read, or the attempts are used up.
   bool IsOver() const;
   // Nearly all symbols are read in one of the first places, before other cores could help, so these
@@ -34,17 +28,12 @@ class QRReadState {
   std::optional<Reading> reading;
 
  private:
-  struct Attempt {
-    Hypothesis place;
-    bool looksEmpty = false;
-  };
-
-  // Nothing also when `isFutile` becomes true. Sets `looksEmpty`, and does nothing if it is set.
-  std::optional<Reading> Decode(Attempt& attempt, SymbolSamplingImages& images,
+  // Nothing also when `isFutile` becomes true.
+  std::optional<Reading> Decode(const Hypothesis& place, SymbolSamplingImages& images,
                                 FunctionRef<bool()> isFutile) const;
 
   SymbolSamplingImages images_;
-  std::vector<Attempt> tried_;
+  std::vector<Hypothesis> tried_;
   size_t decoded_ = 0;  // of these; the others wait
   int64_t modulesLeft_;
 };

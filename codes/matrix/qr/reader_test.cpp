@@ -117,6 +117,25 @@ TEST(QRReader, ReadsRoundABottle) {
   EXPECT_EQ(TextOf(QRReader().Read(DrawSymbol(bent, {.moduleSize = 1}).image)), "bent");
 }
 
+// The first guess of the fourth corner is then so far out that its grid misses the timing patterns.
+TEST(QRReader, ReadsATiltedSymbolWhoseAlignmentPatternIsHidden) {
+  constexpr int kPixels = 7;  // a module
+  SymbolModules flat = EncodeSymbol({BARCODE_QRCODE, "tilted", 4, 4});
+  Blot(flat, 22, 22, 8, 1);
+  const int size = flat.rows * kPixels, side = size * 3 / 2;
+  const TestImage image = GeneratedImage<PixelU8>(side, side, [&](int x, int y) {
+    const double right = (x - side / 2.) / size, down = (y - side / 2.) / size;
+    const double distance = 1 - 0.03 * right + 0.035 * down;
+    const double column = (right / distance + 0.5) * flat.columns;
+    const double row = (down / distance + 0.5) * flat.rows;
+    const bool isInside = std::min(row, column) >= 0 && std::max(row, column) < flat.rows;
+    return isInside && flat.at(int(row), int(column)) ? 40 : 215;
+  });
+  QRReader reader;
+  reader.search.maxAngleDeviation = 30;
+  EXPECT_EQ(TextOf(reader.Read(image)), "tilted");
+}
+
 TEST(QRReader, ReadsModulesThatAreWiderThanHighWhicheverWayTheyAreTurned) {
   const SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "seen from below", 1, 5});
   for (const double degrees : {0, 90, 180, 270}) {

@@ -101,4 +101,12 @@ bool CouldBeSymbol(const GRImage_struct* image, const Hypothesis& place, const L
          PatternContrast(image, last, kAlignmentSize, kMostWrong, place.polarity) > 0;
 }
 
+bool LooksEmpty(const GRImage_struct* image, const Hypothesis& place) {
+  const float contrast = FinderContrast(image, place);
+  if (contrast == 0) return true;
+  SymbolSamplingImages images(image);
+  ResampleSymbolRegion(place.corners, image, images, place.size, place.size);
+  return !HasTexture(images.levels, contrast);
+}
+
 }  // namespace qr
