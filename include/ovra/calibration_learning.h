@@ -14,8 +14,8 @@ OVRA_BEGIN
  * `roi` limits the search and becomes the user region. The origin of `system` is a pixel; with both
  * coordinates negative it is the first dot of the leftmost column. NULL stands for: the whole
  * image; options {0, 0, 2, 0, 0}; steps of 1; origin (0, 0), angle 0, orientation 1; the range 0 to
- * 180. The range must leave out the paper: where that was as dark as 175, false dots moved the
- * origin by 130 mm, at a quality of 1000.
+ * 180. The range must leave out the paper and the ground around it: where either was about as dark
+ * as the range's end, false dots moved the origin by up to 130 mm, at a quality of 1000.
  *
  * `quality`, if given, is 1000 where the dots fit exactly, not where they are a grid. Four always
  * fit: a photographed chessboard gets 1000, and its equal squares then measure 4 to 4,800. Give the
@@ -68,11 +68,12 @@ typedef struct DotWindow {
 
 /* Numbers at least 9 dots, which are the particles of `dots` (U8, I16 or U16) within `roi`; an
  * empty region, but not NULL, is the whole image. The first dot of the leftmost column lies at
- * (0, 0). Dots that the image's edge cuts are numbered too, with shifted centres: on a grid of 128
- * mm under a perspective, distances are then up to 0.38 mm off, and 0.001 mm if ovraRejectBorder
- * has taken them out of `dots`. With `grey`, the picture of which `dots` is the threshold, the
- * centre of each dark dot of some 7 pixels or more is that of an ellipse through its edges. `grey`
- * and `window` may be NULL. */
+ * (0, 0). Filter specks out first: one beside the target can become that dot. Dots that the image's
+ * edge cuts are numbered too, with shifted centres: on a grid of 128 mm under a perspective,
+ * distances are then up to 0.38 mm off, and 0.001 mm if ovraRejectBorder has taken them out of
+ * `dots`. With `grey`, the picture of which `dots` is the threshold, the centre of each dark dot of
+ * some 7 pixels or more is that of an ellipse through its edges. `grey` and `window` may be NULL.
+ */
 OVRA_API CalibrationTargetPointsReport* ovraCalibrationTargetToPoints(const GRImage_struct* dots,
                                                                       const ROI_struct* roi,
                                                                       const CalibrationGrid* grid,
