@@ -1,5 +1,9 @@
 /* Finding parts by their features: circles, arcs, corners, legs, rectangles, lines and closed
  * curves. It suits parts of plain outline with clear edges, and finds several kinds in one search.
+ * Grooves across a shaft cut its outline into short bars, which are taken now for rectangles and
+ * now for legs: of 300 grooved pins and shafts of four kinds, 14 were missed and 21 lay 2 to 13
+ * pixels off along their axis. To sort such parts, search for each kind by ovraMatchPattern4 and
+ * keep the best of the matches that overlap: that placed all 300.
  *
  * Images are U8. Positions, angles, options and results are those of ovra/geometric_match.h, which
  * also tells what a calibration that is not linear does to a search, but:
