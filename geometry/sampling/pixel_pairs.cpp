@@ -96,31 +96,23 @@ struct Grid {
   double perSample;
 };
 
+// Of the columns from `begin` to `end`.
 template <bool kIsInside>
-KERNEL_INLINE void SumBlock(Plane<const uint16_t> pairs, const Grid& grid, int first, int count,
-                            int32_t* sums) {
+KERNEL void SumColumns(Plane<const uint16_t> pairs, const Grid& grid, int begin, int end,
+                       int32_t* sums) {
   constexpr int kTogether = 4;  // so that no read has to wait for the write just before it
   Stretch<kIsInside> stretches[kTogether];
-  for (int row = 0; row < grid.height; row += kTogether) {
-    const int together = std::min(grid.height - row, kTogether);
-    for (int i = 0; i < together; ++i) {
-      const auto [start, step] = grid.RowAt(row + i);
-      stretches[i].Locate(start, step, first, count, pairs);
-    }
-    for (int i = 0; i < together; ++i) stretches[i].Fetch(pairs.first, count);
-    for (int i = 0; i < together; ++i) stretches[i].AddTo(sums, count);
-  }
-}
-
-// Most searches run up to a border, where only the last block has to look after it.
-KERNEL void SumColumns(Plane<const uint16_t> pairs, const Grid& grid, int width, int32_t* sums) {
-  for (int first = 0; first < width; first += kBlock) {
-    const int count = std::min(width - first, kBlock);
+  for (int first = begin; first < end; first += kBlock) {
+    const int count = std::min(end - first, kBlock);
     int32_t block[kBlock] = {};
-    if (grid.IsInside(first, first + count - 1, pairs)) {
-      SumBlock<true>(pairs, grid, first, count, block);
-    } else {
-      SumBlock<false>(pairs, grid, first, count, block);
+    for (int row = 0; row < grid.height; row += kTogether) {
+      const int together = std::min(grid.height - row, kTogether);
+      for (int i = 0; i < together; ++i) {
+        const auto [start, step] = grid.RowAt(row + i);
+        stretches[i].Locate(start, step, first, count, pairs);
+      }
+      for (int i = 0; i < together; ++i) stretches[i].Fetch(pairs.first, count);
+      for (int i = 0; i < together; ++i) stretches[i].AddTo(block, count);
     }
     std::copy_n(block, count, sums + first);
   }
@@ -140,7 +132,18 @@ PixelPairs::PixelPairs(Plane<const uint8_t> image)
 
 void PixelPairs::SumQuadrilateral(const PointFloat* corners, int height,
                                   std::span<int32_t> sums) const {
+  const Plane<const uint16_t> pairs{pairs_.get(), width_, width_, height_};
   const int width = int(sums.size());
-  SumColumns({pairs_.get(), width_, width_, height_}, Grid(corners, height, width), width,
-             sums.data());
+  const Grid grid(corners, height, width);
+  // For most, the corners tell at once.
+  const bool isInside = std::all_of(corners, corners + 4, [&](PointFloat p) {  // with room to round
+    return p.x >= 1 && p.y >= 1 && p.x <= float(width_ - 3) && p.y <= float(height_ - 3);
+  });
+  // Where a search runs up to a border, only the last block has to look after it.
+  const int together = isInside ? width : kBlock;
+  for (int first = 0; first < width; first += together) {
+    const int end = std::min(first + together, width);
+    const bool areInside = isInside || grid.IsInside(first, end - 1, pairs);
+    (areInside ? SumColumns<true> : SumColumns<false>)(pairs, grid, first, end, sums.data());
+  }
 }
