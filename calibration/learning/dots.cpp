@@ -25,7 +25,15 @@ GridDot DotOf(PixelRuns runs) {
 // One direction of the grid, at the dot in the middle.
 struct GridAxis {
   PointDouble unit;
-  double ratio;  // its spacing over the other's, as a whole number of at least 1
+  double ratio;  // its spacing over the other's, at least 1
+
+  // Whether a dot lies this way: within 20 degrees, but along the wider spacing within 0.6 of the
+  // angle at which the dot beside the next one is seen.
+  bool LeadsTo(PointDouble offset, double distance) const {
+    static const double kWidest = std::cos(ToRadians(20));
+    return std::abs(Dot(unit, offset)) >
+           distance * std::max(kWidest, std::cos(0.6 * std::atan(1 / ratio)));
+  }
 };
 
 struct GridBasis {
@@ -34,7 +42,7 @@ struct GridBasis {
 };
 
 GridBasis EstimateGridBasis(const Points& dots, const PointIndex& index, PointDouble seed) {
-  constexpr double kPerpendicular = 0.09;
+  constexpr double kAcross = 0.34;  // within 20 degrees of a right angle, since a tilt skews a grid
   const auto unitTo = [&](const Neighbour& n) {
     return (dots[n.index] - seed) / std::sqrt(n.squaredDistance);
   };
@@ -46,12 +54,12 @@ GridBasis EstimateGridBasis(const Points& dots, const PointIndex& index, PointDo
     const Neighbour other = {SquaredLength(dots[i] - seed), i};
     if (other.squaredDistance == 0 || i == nearest.index) continue;
     const double cosine = std::abs(Dot(unitTo(nearest), unitTo(other)));
-    across = std::min(across, {cosine < kPerpendicular ? 0 : cosine, other});
+    across = std::min(across, {cosine < kAcross ? 0 : cosine, other});
   }
   const double spacing = std::sqrt(nearest.squaredDistance);
   GridAxis x = {unitTo(nearest), 1};
   GridAxis y = {unitTo(across.second),
-                std::round(std::sqrt(across.second.squaredDistance) / spacing)};
+                std::max(1., std::sqrt(across.second.squaredDistance) / spacing)};
   if (!(std::abs(x.unit.x) > std::abs(x.unit.y))) std::swap(x, y);
   if (x.unit.x < 0) x.unit = -1 * x.unit;
   if (y.unit.y < 0) y.unit = -1 * y.unit;
@@ -62,21 +70,18 @@ GridBasis EstimateGridBasis(const Points& dots, const PointIndex& index, PointDo
 void ForGridNeighbours(const Points& dots, const PointIndex& index, const GridBasis& basis,
                        PointDouble from, auto link) {
   constexpr double kMostStretch = 1.8;
-  static const double kWithinCone = std::cos(ToRadians(20));
-  const double wanted = 2 * std::max(basis.x.ratio, basis.y.ratio) + 6;
+  const double wanted = 2 * std::ceil(std::max(basis.x.ratio, basis.y.ratio)) + 6;
   const auto neighbours = index.Around(from, size_t(std::min(wanted, double(dots.size()))));
   const double limit =
       kMostStretch * std::min(basis.spacing, std::sqrt(neighbours[0].squaredDistance));
   bool taken[2][2] = {};
   for (const auto [squaredDistance, dot] : neighbours) {
     const double distance = std::sqrt(squaredDistance);
-    const auto along = [&, d = dots[dot] - from](const GridAxis& axis) {
-      return Dot(axis.unit, d);
-    };
-    const bool inColumn = std::abs(along(basis.y)) > kWithinCone * distance;
+    const PointDouble offset = dots[dot] - from;
+    const bool inColumn = basis.y.LeadsTo(offset, distance);
     const GridAxis& axis = inColumn ? basis.y : basis.x;
-    if (!(std::abs(along(axis)) > kWithinCone * distance)) continue;
-    const int sign = along(axis) > 0 ? 1 : -1;
+    if (!axis.LeadsTo(offset, distance)) continue;
+    const int sign = Dot(axis.unit, offset) > 0 ? 1 : -1;
     if (std::exchange(taken[inColumn][sign > 0], true) || distance > axis.ratio * limit) continue;
     link(dot, inColumn ? Point_struct{0, sign} : Point_struct{sign, 0});
   }

@@ -86,6 +86,45 @@ TEST(GridLearning, ARegionLimitsTheDotsAndRowsMayBeFarApart) {
   EXPECT_FALSE(ImageCalibrationView(image).IsPointInCalibratedRegion({50, 100}));
 }
 
+// A tilt skews the grid, so that its rows and columns do not cross at right angles. It fills the
+// picture.
+TEST(GridLearning, TellsTheNextDotOfATiltedOrOblongGrid) {
+  struct Case {
+    double tilt;
+    int rowsApart;
+  };
+  for (const Case& c : {Case{0.55, 1}, {0.2, 3}}) {
+    for (double way = 0.3; way < 6; way += 1.6) {
+      const TargetScene scene = {.columns = 31,
+                                 .rows = 25,
+                                 .pitch = 14,
+                                 .tiltX = c.tilt * std::cos(way),
+                                 .tiltY = c.tilt * std::sin(way)};
+      std::vector<PointDouble> dots = scene.RealDots();
+      std::erase_if(dots, [&](PointDouble p) { return std::lround(p.y / 10) % c.rowsApart != 0; });
+      const TestImage image = scene.Picture(dots, 2.5);
+      const CalibrationGrid grid = {10, 10.f * c.rowsApart, 0};
+      ASSERT_TRUE(
+          ovraLearnCalibrationGrid(image, nullptr, nullptr, &grid, &kAtFirstDot, &kDark, nullptr));
+      const PointDouble origin = scene.middle() - RealWorldOf(image, scene.ToPixel(scene.middle()));
+      EXPECT_LT(scene.Miss(image, origin), 0.2) << c.rowsApart << " at " << way;
+    }
+  }
+}
+
+TEST(PointLearning, MicroplanesBetweenRowsThatAreFarApart) {
+  const TargetScene scene = {.columns = 25, .rows = 19, .pitch = 11, .tiltX = 0.1, .barrel = 0.02};
+  SceneView all(scene, 0.05), rows = all;
+  rows.pixels.clear(), rows.real.clear();
+  for (size_t i = 0; i < all.real.size(); ++i) {
+    if (std::lround(all.real[i].y) % 60 != 0) continue;
+    rows.pixels.push_back(all.pixels[i]), rows.real.push_back(all.real[i]);
+  }
+  const TestImage image(OVRA_IMAGE_U8, 320, 240);
+  ASSERT_TRUE(ovraLearnMicroPlaneCalibration(image, image, rows.points()));
+  EXPECT_LT(scene.Miss(image), 0.5);
+}
+
 TEST(PointLearning, TakesEachPixelOnceAndRefusesWhatGivesNoPlane) {
   const TargetScene scene;
   const SceneView view(scene);

@@ -64,10 +64,22 @@ Indices GridNeighbours(const PointIndex& index, PointDouble point, PointDouble s
   return found;
 }
 
-Indices NearestEight(const PointIndex& index, PointDouble point) {
-  Indices found;
-  for (const Neighbour& neighbour : index.Around(point, 8)) found.push_back(neighbour.index);
-  return found;
+// The nearest eight. Where rows are far apart these lie on one line, but for noise, which would
+// then set the slope across it: so twice as many are taken until they spread to both sides.
+Indices NearestAround(const PointIndex& index, const Points& points, uint32_t own) {
+  constexpr int kMost = 128;
+  constexpr double kLeastSpread = 0.01;  // about that of a strip ten times as long as wide
+  for (int count = 8;; count *= 2) {
+    Indices found;
+    Points places;
+    for (const Neighbour& neighbour : index.Around(points[own], count)) {
+      found.push_back(neighbour.index);
+      places.push_back(points[neighbour.index]);
+    }
+    const CentredScatter scatter(places);
+    const double sum = scatter.xx + scatter.yy;
+    if (scatter.Determinant() > kLeastSpread * sum * sum || count == kMost) return found;
+  }
 }
 
 void AddOutline(ROI_struct* region, const Points& pixels, const Indices& corners) {
@@ -120,8 +132,8 @@ void LearnMicroplanes(CalibrationData& data, const PointPairList& pairs, PlaneNe
   const AutoROI shapes;
   for (uint32_t i = 0; i < pairs.size(); ++i) {
     const Indices onPlane = onGrid ? GridNeighbours(realIndex, real[i], data.grid.step)
-                                   : NearestEight(realIndex, real[i]);
-    const Indices inImage = onGrid ? onPlane : NearestEight(pixelIndex, pixels[i]);
+                                   : NearestAround(realIndex, real, i);
+    const Indices inImage = onGrid ? onPlane : NearestAround(pixelIndex, pixels, i);
     if (!onGrid)
       AddSquare(shapes, pixels[i], PointLength(pixels[inImage[0]] - pixels[i]), data.grid);
     const auto forward = FitLocalPlane(RowsOf(pixels, i, inImage), RowsOf(real, i, inImage));

@@ -2,6 +2,7 @@
 
 #include "calibration/lens/pose.h"
 #include "geometry/solvers/svd.h"
+#include "platform/services/regions/angles.h"
 
 namespace Calibration {
 namespace {
@@ -30,13 +31,50 @@ void EstimateFocalLengthsAtImageCentre(CalibrationData& data) {
   }
   double x[2] = {};
   ThrowUnless(SolveLinearLeastSquares(design, targets, x) != kOutOfMemory, kOutOfMemory);
-  data.camera.focalLength = {1 / std::sqrt(std::abs(x[0])), 1 / std::sqrt(std::abs(x[1]))};
+  // A half-height field has pixels twice as high as wide. What lies far beyond that tells nothing,
+  // as where all views tilt about one axis, and the lens is fitted from a common length instead.
+  constexpr double kMostOblong = 3;
+  const PointDouble focal = {1 / std::sqrt(x[0]), 1 / std::sqrt(x[1])};
+  const auto [shorter, longer] = std::minmax(focal.x, focal.y);
+  const bool tells = std::min(x[0], x[1]) > 0 && longer < kMostOblong * shorter;
+  const double side = std::max(size.x, size.y);
+  data.camera.focalLength = tells ? focal : PointDouble{side, side};
   data.camera.centre = size / 2;
+}
+
+// The greatest angle between the planes of two views, in degrees, under the camera as estimated.
+double AngleBetweenPlanes(const CalibrationData& data) {
+  // Nearly parallel views may give a focal length that is many times too long, and would then seem
+  // to be tilted.
+  const double longest = 4.0 * std::max(data.grid.width, data.grid.height);
+  const PointDouble c = data.camera.centre, f = {std::min(data.camera.focalLength.x, longest),
+                                                 std::min(data.camera.focalLength.y, longest)};
+  std::vector<Vector3> normals;
+  double leastCosine = 1;
+  for (const ImageSampleRecord& view : data.views) {
+    const ProjectiveMatrix& g = view.mapping.G;
+    Vector3 normal = {f.x * g[6], f.y * g[7], c.x * g[6] + c.y * g[7] + g[8]};
+    const double length = std::sqrt(DotProduct(normal, normal));
+    for (double& element : normal) element /= length;
+    for (const Vector3& other : normals)
+      leastCosine = std::min(leastCosine, std::abs(DotProduct(normal, other)));
+    normals.push_back(normal);
+  }
+  return ToDegrees(std::acos(leastCosine));
+}
+
+// A target that is turned in its own plane shows the camera nothing new, however far it is turned.
+bool PlanesDifferEnough(const CalibrationData& data) {
+  // Below, trials found, the focal length is typically 1 to 7 % off, and at times useless.
+  constexpr double kLeastAngle = 8;
+  return AngleBetweenPlanes(data) > kLeastAngle;
 }
 
 // Notes the spread up to the first view that takes it over the limit.
 bool ViewsDifferEnough(CalibrationData& data) {
   if (data.views.size() < 2) return false;
+  data.camera.angleSpread = 0;
+  if (!PlanesDifferEnough(data)) return false;
   Vector3 low = {360, 360, 360}, high = {-360, -360, -360};
   for (const ImageSampleRecord& view : data.views) {
     Vector3 angles;
@@ -92,7 +130,7 @@ void EstimateCameraParameters(CalibrationData& data) {
     EstimateFocalLengthsAtImageCentre(data);
     if (!ViewsDifferEnough(data)) return;
   }
-  data.camera.centreFixed = !EstimateInClosedForm(data);
+  data.camera.centreFixed = !EstimateInClosedForm(data) || !PlanesDifferEnough(data);
   if (data.camera.centreFixed) EstimateFocalLengthsAtImageCentre(data);
 }
 

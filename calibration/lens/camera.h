@@ -5,8 +5,8 @@
 namespace Calibration {
 
 // Estimates focal lengths and optical centre from the mappings of the views. The centre stays
-// fixed at that of the image unless three or more views differ by over 20 degrees; focal lengths
-// that the views do not tell may be infinite.
+// fixed at that of the image unless three or more views differ by over 20 degrees, and their planes
+// by over 8. Focal lengths that the views do not tell are the image's longer side.
 void EstimateCameraParameters(CalibrationData& data);
 
 }  // namespace Calibration

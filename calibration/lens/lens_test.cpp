@@ -50,6 +50,25 @@ TEST(LensLearning, FindsTheCameraInAnyUnit) {
   }
 }
 
+// Turned in its own plane, it shows the camera nothing new.
+TEST(LensLearning, ATargetThatIsTurnedOnATableGivesNoCamera) {
+  for (const double slant : {0.0, 0.35}) {
+    for (uint32_t trial = 0; trial < 12; ++trial) {
+      const TestImage image = NewImage();
+      TargetScene scene = {.pitch = 20, .tiltX = slant, .tiltY = 0, .barrel = 0.05};
+      CallerResult<CameraParameters_struct> camera;
+      for (const uint32_t view : {0, 1, 2}) {
+        scene.turn = 0.8 * view;
+        camera.reset(ovraLearnCameraModel2(
+            image, image, SceneView(scene, 0.05, 3 * trial + view).points(), nullptr, view == 2));
+        ASSERT_EQ(Outcome(bool(camera)), kSuccess);
+      }
+      EXPECT_TRUE(camera->centreFixed);
+      EXPECT_LT(scene.Miss(image), 0.1) << "slant " << slant << ", trial " << trial;
+    }
+  }
+}
+
 // Such a lens fits about any centre.
 TEST(LensLearning, FindsTheCentreOfALensThatDistortsNothing) {
   const TestImage image = NewImage();

@@ -9,7 +9,9 @@ OVRA_BEGIN
 
 /* Finds a grid of dots in a U8, I16 or U16 image and learns from it: a perspective from at least 4,
  * microplanes from at least 9. Dots that touch the border and specks are left out. Rows and columns
- * must keep within 20 degrees of their directions at the middle dot.
+ * must keep within 20 degrees of their directions at the middle dot. Square grids may then be
+ * tilted by up to 33 degrees. One with steps of 1 : 2 is misnumbered at times from about 25 degrees
+ * on, and one of 1 : 3 from about 15 on: lengths are up to 28 % off, at a quality of 995 or more.
  *
  * `roi` limits the search and becomes the user region. The origin of `system` is a pixel; with both
  * coordinates negative it is the first dot of the leftmost column. NULL stands for: the whole
@@ -112,11 +114,12 @@ typedef struct DistortionOptions {
  * stay in its place. Until a lens is first computed the image counts as uncalibrated.
  *
  * `options` (NULL: {0, 1, 1}) are read when the form changes, so with the first view. A camera
- * model needs three or more views whose angles differ by over 20 degrees. Take the polynomial form
- * for it: where a lens moves the corners by 5 percent, the rational one misses the optical centre
- * by 4 pixels for each 10 between that and the image's. The functions that end in 2 count
- * polynomial offsets in focal lengths and fit a pose to each view; the others count them in pixels.
- * The result is released with ovraDispose.
+ * model needs three or more views whose angles differ by over 20 degrees, and two whose planes
+ * differ by over 8: turning the target on a table shows the camera nothing new, so tilt it. Take
+ * the polynomial form for it: where a lens moves the corners by 5 percent, the rational one misses
+ * the optical centre by 4 pixels for each 10 between that and the image's. The functions that end
+ * in 2 count polynomial offsets in focal lengths and fit a pose to each view; the others count them
+ * in pixels. The result is released with ovraDispose.
  *
  * Let the points reach into the corners. Where one view's target spans 70 percent of the picture,
  * NULL leaves the corners 1 to 2 pixels off; where it spans half, over 10. There k1 alone,
