@@ -83,6 +83,9 @@ class PerspectiveErrors {
 // The mean over the views.
 std::shared_ptr<ErrorMap> MapOfPerspectives(const CalibrationData& data,
                                             std::span<const PerspectiveErrors> views) {
+  // Steps behind a lens multiply the target's units, in which the views count.
+  const bool hasSteps = data.mapping.HasLearntPlane() && data.mapping.HasLens();
+  const PointDouble scale = hasSteps ? data.mapping.transform.scale : PointDouble{1, 1};
   const auto map = NewMap(data, 0);
   const size_t width = data.grid.width;
   ParallelRows(data.grid.height, width * 64, [&](int begin, int end) {
@@ -93,7 +96,8 @@ std::shared_ptr<ErrorMap> MapOfPerspectives(const CalibrationData& data,
       const std::span<float> row = std::span(*map).subspan(y * width, width);
       for (const PerspectiveErrors& view : views) {
         MapPoints(errors = pixels, [view](PointDouble p) { return view.At(p); });
-        for (size_t x = 0; x < width; ++x) row[x] += float(PointLength(errors[x]));
+        for (size_t x = 0; x < width; ++x)
+          row[x] += float(PointLength({errors[x].x * scale.x, errors[x].y * scale.y}));
       }
       for (float& value : row) value /= float(views.size());
     }

@@ -3,14 +3,16 @@
 #include "calibration/data/axes.h"
 #include "calibration/data/correction_table.h"
 #include "calibration/view/subimage.h"
+#include "platform/services/regions/raster.h"
 
 namespace Calibration {
 namespace {
 
 constexpr PointDouble kNoSteps = {1, 1};
 
+// Whether the steps are those of a pixel. Over a learnt plane they multiply the target's units.
 bool HasPlainSteps(const CalibrationData& data) {
-  return data.kind == Kind::kSimple && data.axis.angle == 0;
+  return data.kind == Kind::kSimple && !data.mapping.HasLearntPlane() && data.axis.angle == 0;
 }
 
 // Calls change(copy, original) for the model of the image, and attaches the copy.
@@ -21,15 +23,12 @@ void ChangeModel(GRImage_struct* image, auto change) {
   AttachCalibration(image, std::move(data), old.offset);
 }
 
-bool IsOffset(Point_struct offset) {
-  return offset.x != kNoCalibrationOffset.x || offset.y != kNoCalibrationOffset.y;
-}
-
 void AttachCopy(const GRImage_struct* source, GRImage_struct* destination,
                 const ImageCalibration& calibration, Point_struct offset) {
-  ThrowUnless(IsOffset(offset) || SameSize(source, destination), kSizesDiffer);
+  const bool samePart = SamePixel(offset, kNoCalibrationOffset);
+  ThrowUnless(!samePart || SameSize(source, destination), kSizesDiffer);
   AttachCalibration(destination, {Required(calibration).data,
-                                  IsOffset(offset) ? std::optional(offset) : std::nullopt});
+                                  samePart ? calibration.offset : std::optional(offset)});
 }
 
 }  // namespace

@@ -28,6 +28,17 @@ TestImage Perspective(bool mirrored = false) {
   return image;
 }
 
+// Through a lens, and with steps behind it.
+TestImage InMillimetres(bool mirrored) {
+  TestImage image(OVRA_IMAGE_U8, 320, 240);
+  SceneView view({.barrel = 0.05});
+  for (PointDouble& p : view.real) p.y *= mirrored ? -1 : 1;
+  const CalibrationGrid steps = {25.4f, 25.4f, 3};
+  EXPECT_TRUE(ovraLearnDistortionModel(image, image, view.points(), nullptr, 1));
+  EXPECT_TRUE(ovraSetSimpleCalibration2(image, &steps));
+  return image;
+}
+
 TEST(SimpleCalibration, BothGenerationsFollowTheirCoordinateSystem) {
   struct Case {
     CoordinateSystem system;
@@ -51,6 +62,24 @@ TEST(SimpleCalibration, BothGenerationsFollowTheirCoordinateSystem) {
     EXPECT_THAT(RealAt(image, {3, 4}), NearPoint(c.model)) << "the order of the calls";
     EXPECT_EQ(InfoOf(image)->system.angle, c.system.angle);
     EXPECT_EQ(image->unit, 5u);
+  }
+}
+
+TEST(SimpleCalibration, StepsBehindALensMultiplyTheTargetsUnits) {
+  const TargetScene scene = {.barrel = 0.05};
+  for (const bool mirrored : {false, true}) {
+    const TestImage image = InMillimetres(mirrored);
+    EXPECT_THAT(RealAt(image, scene.ToPixel({40, 30})),
+                NearPoint({1016, mirrored ? -762.0 : 762}, 0.5f));
+    EXPECT_EQ(image->xStep, 1) << "which the steps are not those of a pixel";
+    const auto meanError = [&] {
+      return CallerResult<ModelCalibrationReport>(ovraCalibrationGetCalibrationInfo(image, 1))
+          ->statistics.mean;
+    };
+    const double inMillimetres = meanError();
+    const CalibrationGrid inches = {1, 1, 0};
+    ASSERT_TRUE(ovraSetSimpleCalibration2(image, &inches));
+    EXPECT_NEAR(inMillimetres / meanError(), 25.4, 0.001);
   }
 }
 
@@ -80,7 +109,8 @@ TEST(CalibrationAxes, ThreeWaysToPlaceThemAgree) {
   ASSERT_TRUE(ovraSetSimpleCalibration2(oblong, &kSteps));
   for (const bool mirrored : {false, true})
     EXPECT_EQ(InfoOf(Perspective(mirrored))->system.axisOrientation, !mirrored);
-  for (const TestImage& calibrated : {Perspective(), Perspective(true), oblong}) {
+  for (const TestImage& calibrated :
+       {Perspective(), Perspective(true), oblong, InMillimetres(false), InMillimetres(true)}) {
     for (const uint32_t direction : {0, 1}) {
       const TestImage image = calibrated, byPoints = calibrated, byAngle = calibrated;
       HostError error;
@@ -111,6 +141,9 @@ TEST(CopiedCalibration, APartConvertsAsItsSourceAndKeepsItsPlace) {
   const PointDouble real = RealWorldOf(image, {60, 70});
   EXPECT_EQ(RealWorldOf(inner, {10, 20}).x, real.x);
   EXPECT_THAT(ToFloat(PixelOf(inner, real)), NearPoint({10, 20}));
+  const TestImage next(OVRA_IMAGE_U8, inner->width, inner->height);
+  ASSERT_TRUE(ovraCopyCalibrationInfo2(next, inner, {-1, -1}));
+  EXPECT_EQ(RealWorldOf(next, {10, 20}).x, real.x) << "the same part of the next picture";
 
   const CorrectionLearnSetup setup = {0, OVRA_REGION_USER, 0};
   ASSERT_TRUE(ovraCalibrationCorrectionLearnSetup(inner, &setup,

@@ -61,6 +61,9 @@ void PlaceAxesOnPlane(const CalibrationData& source, const CorrectionMapping& la
           ? axes.origin
           : PointDouble{axes.origin.x * axes.scale.x, axes.origin.y * axes.scale.y};
   const auto [unused, angle, direction] = axes.axis;
+  // The lattice has the target's units, which steps behind a lens multiply.
+  if (source.mapping.HasLearntPlane())
+    result.grid.step = {result.grid.step.x * axes.scale.x, result.grid.step.y * axes.scale.y};
   result.kind = Kind::kSimple;
   PlaceAxes(result,
             {UnscalePointByMapping(lattice, origin), direction ? angle : -angle, direction});
@@ -85,6 +88,7 @@ CalibrationData CalibrationOfCorrected(const CalibrationData& source, const Rect
   result.kind = Kind::kCorrected;
   result.mapping.corrected = {lattice.origin, lattice.scale.x, source.grid.unit};
   result.table = {window.width, window.height, lattice, nullptr};
+  PlaceAxes(result, {UnscalePointByMapping(lattice, {0, 0}), 0, 1});
   result.SetErrors({.map = nullptr, .statistics = source.errors->Peek().statistics});
   return result;
 }
@@ -110,6 +114,7 @@ Status CorrectCalibratedImageImpl(const GRImage_struct* source, GRImage_struct* 
     ThrowUnless(!IsOneOf<PixelComplex, PixelRGBU64>(source->type), kTypeNotSupported);
     const Rect_struct window = WindowOf(data, region);
     CalibrationData result = CalibrationOfCorrected(data, window);
+    const PointDouble step = result.grid.step;
 
     const Resampling resampling = {.corner = {window.left, window.top},
                                    .shift = calibration.shift(),
@@ -123,7 +128,7 @@ Status CorrectCalibratedImageImpl(const GRImage_struct* source, GRImage_struct* 
       ResampleCorrected(data, resampling, source, target);
       AttachCalibration(target, std::move(result),
                         calibration.IsShifted() ? std::nullopt : calibration.offset);
-      SetImageScale(target, data.grid.unit, data.table.mapping.scale);
+      SetImageScale(target, data.grid.unit, step);
     });
   });
 }

@@ -40,14 +40,23 @@ TEST(Correction, PutsTheDotsWhereItsCalibrationHasThem) {
   const TestImage image = WithLens(kLens.Picture());
   const CoordinateSystem system = {{150, 100}, 20, 0};
   ASSERT_TRUE(ovraCalibrationSetAxisInfo(image, &system));
-  for (const int32_t alongAxes : {1, 0}) {
+  struct Case {
+    int32_t alongAxes;
+    float steps;  // behind the lens; 0 while they have not been set
+  };
+  for (const auto& [alongAxes, steps] : {Case{1, 0}, Case{0, 0}, Case{1, 5}, Case{0, 5}}) {
+    const CalibrationGrid grid = {steps, steps, 3};
+    ASSERT_TRUE(steps == 0 || ovraSetSimpleCalibration2(image, &grid));
     for (const int8_t table : {0, 1}) {
       const CorrectionLearnSetup setup = {OVRA_SCALE_PRESERVE_AREA, OVRA_REGION_IMAGE, table};
       ASSERT_TRUE(ovraCalibrationCorrectionLearnSetup2(image, &setup, nullptr, alongAxes));
       const TestImage corrected = Corrected(image);
       EXPECT_EQ(ImageCalibrationView(corrected).GetKind(),
                 alongAxes ? CalibrationKind::kCorrected : CalibrationKind::kSimple);
-      EXPECT_NEAR(corrected->xStep, 10.0 / 30, 0.02);
+      EXPECT_NEAR(corrected->xStep / std::max(steps, 1.f), 10.0 / 30, 0.02);
+      const CallerResult<CalibrationReport> info(ovraGetCalibrationInfo3(corrected, 0));
+      EXPECT_THAT(ToFloat(RealWorldOf(corrected, ToDouble(info->system.origin))),
+                  NearPoint({0, 0}, 1e-3f));
       for (const PointDouble& dot : kLens.RealDots()) {
         const PointDouble pixel = kLens.ToPixel(dot);
         const PointDouble expected = PixelOf(corrected, RealWorldOf(image, pixel));
@@ -160,6 +169,19 @@ TEST(Correction, RegionsLimitTheResult) {
   EXPECT_EQ(Outcome(ovraCalibrationCorrectionLearnSetup(image, &both, apart)),
             kCalibrationBadRegion);
   EXPECT_EQ(Outcome(ovraCorrectCalibratedImage(part, image, {0}, 0, apart)), kCalibrationBadRegion);
+}
+
+TEST(Correction, ShowsTheCurvedSidesOfARegion) {
+  for (const double barrel : {0.07, -0.07}) {
+    const TargetScene scene = {.tiltX = 0, .tiltY = 0, .turn = 0, .barrel = barrel};
+    const TestImage image(OVRA_IMAGE_U8, 320, 240);
+    ASSERT_TRUE(ovraLearnDistortionModel(image, image, SceneView(scene).points(), nullptr, 1));
+    const TestImage strip = Corrected(image, 1, RegionOf({{OVRA_CONTOUR_RECT, {10, 10, 310, 40}}}));
+    for (const PointDouble side : {PointDouble{160, 10}, {160, 39}}) {
+      const double y = PixelOf(strip, RealWorldOf(image, side)).y;
+      EXPECT_TRUE(y > -1 && y < strip->height) << barrel << ": " << y << " of " << strip->height;
+    }
+  }
 }
 
 TEST(Correction, RefusesWhatItCannotCorrect) {

@@ -22,7 +22,7 @@ double AngleOfSegment(PointDouble a, PointDouble b) { return AngleOf({b.x - a.x,
 
 // 1 when the plane has the handedness of the pixels, 0 when the target mirrors it.
 uint32_t DetermineAxisDirection(const CalibrationData& data) {
-  if (data.kind != Kind::kPerspective && data.kind != Kind::kMicroplane) return 1;
+  if (!data.mapping.HasLearntPlane()) return 1;
   const ImageSampleRecord* view = data.PlaneView();
   const PointDouble p = view ? view->pairs->pixels.front() : data.ImageCentre();
   PointDouble corners[] = {p, {p.x + kReferenceDistance, p.y}, {p.x, p.y + kReferenceDistance}};
@@ -42,6 +42,12 @@ AxisInfo AxisForCaller(const CalibrationData& data, const AxisInfo& onPlane) {
   if (!data.modelBased) return onPlane;
   return {onPlane.origin, onPlane.direction ? onPlane.angle : WithinOneTurn(-onPlane.angle),
           onPlane.direction == DetermineAxisDirection(data)};
+}
+
+// A learnt plane has its own scale, which the steps multiply only behind a lens.
+PointDouble ScaleOfAxes(const CalibrationData& data) {
+  const bool scales = !data.mapping.HasLearntPlane() || data.mapping.HasLens();
+  return scales ? data.grid.step : kUnitScale;
 }
 
 void FinishAxes(CalibrationData& data, double step) {
@@ -90,10 +96,8 @@ void PlaceAxes(CalibrationData& data, const AxisInfo& axis) {
   if (data.kind == Kind::kNone) return;
   if (data.kind == Kind::kCorrected) return UpdateAxisReferencePoint(data);
   Mapping& mapping = data.mapping;
-  const bool scales = !mapping.HasLearntPlane() || mapping.HasLens();
   mapping.transform =
-      BuildAxisMapping(mapping.BeforeAxes(axis.origin), scales ? data.grid.step : kUnitScale,
-                       AxisOnPlane(data, axis));
+      BuildAxisMapping(mapping.BeforeAxes(axis.origin), ScaleOfAxes(data), AxisOnPlane(data, axis));
   FinishAxes(data, data.kind == Kind::kSimple ? kAutomaticStep : StepToKeep(data));
 }
 
@@ -117,7 +121,7 @@ void PlaceAxesByReferencePoints(CalibrationData& data, std::span<const PointDoub
   for (const PointDouble& p : pixels) ThrowUnless(data.IsInImage(p), kCalibrationTooFewPoints);
   Mapping& mapping = data.mapping;
   // The transform turns first and scales then, so the turn is found without the scale.
-  const PointDouble scale = mapping.HasLearntPlane() ? kUnitScale : data.grid.step;
+  const PointDouble scale = ScaleOfAxes(data);
   PointDouble from[3], to[3];
   for (int i = 0; i < 3; ++i) {
     from[i] = mapping.BeforeAxes(pixels[i]);

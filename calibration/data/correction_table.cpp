@@ -82,10 +82,18 @@ double StepOfBoundedTable(const CalibrationData& data, PointDouble extent, doubl
 }  // namespace
 
 Box MapRegionBounds(const CalibrationData& data, const Region& region) {
-  std::array corners = PixelBox(data, region).corners();
-  data.mapping.FromPixels(corners, data.correctionFrame);
-  ThrowUnless(std::ranges::all_of(corners, IsFinitePoint), kCalibrationNoSolution);
-  return Box::Around(corners);
+  const auto [low, high] = PixelBox(data, region);
+  // Behind a lens the sides are curved, and may reach further out than the corners.
+  const int steps = data.mapping.HasLens() ? 32 : 1;
+  Points outline;
+  for (int i = 0; i <= steps; ++i) {
+    const double share = double(i) / steps;
+    const double x = std::lerp(low.x, high.x, share), y = std::lerp(low.y, high.y, share);
+    outline.insert(outline.end(), {{x, low.y}, {x, high.y}, {low.x, y}, {high.x, y}});
+  }
+  data.mapping.FromPixels(outline, data.correctionFrame);
+  ThrowUnless(std::ranges::all_of(outline, IsFinitePoint), kCalibrationNoSolution);
+  return Box::Around(outline);
 }
 
 PointDouble MiddleOfCorrection(const CalibrationData& data) {

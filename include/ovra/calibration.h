@@ -81,10 +81,12 @@ OVRA_API int ovraSetCalibrationInfo(GRImage_struct* image, uint32_t unit, float 
 OVRA_API int ovraGetCalibrationInfo(const GRImage_struct* image, uint32_t* unit, float* xDistance,
                                     float* yDistance);
 
-/* Sets a first-generation calibration. A learnt one keeps its mapping and scaling method and a
- * corrected image its scale and unit: they take only the coordinate system. NULL stands for steps
- * of 1, and for origin (0, 0), angle 0, orientation 1. The header gets unit and steps of a simple
- * calibration at angle 0, else 0, 1, 1. */
+/* Sets a first-generation calibration. A learnt one keeps its mapping and scaling method, and takes
+ * only the coordinate system. A corrected image keeps its scale and unit at the first call alone:
+ * the second takes the steps given, and with NULL a length of 10 mm then reads 100. Move its axes
+ * by ovraSetCoordinateSystem. NULL stands for steps of 1, and for origin (0, 0), angle 0,
+ * orientation 1. The header gets unit and steps of a simple calibration at angle 0, else 0, 1, 1.
+ */
 OVRA_API int ovraSetSimpleCalibration(GRImage_struct* image, uint32_t scalingMethod, int learnTable,
                                       const CalibrationGrid* grid, const CoordinateSystem* system);
 
@@ -92,14 +94,18 @@ OVRA_API int ovraSetSimpleCalibration(GRImage_struct* image, uint32_t scalingMet
 OVRA_API int ovraSetCoordinateSystem(GRImage_struct* image, const CoordinateSystem* system);
 
 /* Sets a simple model, with the coordinate system and correction set-up of the image's model. A
- * lens stays and so does the plane learnt with it, whose units the steps then multiply. To scale
- * the pixels behind a lens, call this first and learn the lens afterwards. */
+ * lens stays and so does the plane learnt with it, whose units the steps then multiply: 25.4 turns
+ * inches into millimetres. To scale the pixels behind a lens, call this first and learn the lens
+ * afterwards. */
 OVRA_API int ovraSetSimpleCalibration2(GRImage_struct* image, const CalibrationGrid* grid);
 
 /* Places the coordinate system of a model. That of a corrected image is noted but has no effect. To
  * measure in a part's own system, take the `position` and `calibratedRotation` of
- * ovraMatchPattern4, the latter negated for orientation 0. The angle counts from the axes that were
- * learnt, so copy the learnt calibration back before the next search. */
+ * ovraMatchPattern4, the latter negated for orientation 0. Under a tilted camera take
+ * `pixel.position` and the real-world `angle` of ovraMatchGeometricPattern2, negated likewise: at
+ * 0.1 mm a pixel a point of the part then stays within 0.02 mm, and by ovraMatchPattern4 within
+ * 0.06 to 0.26. The angle counts from the axes that were learnt, so copy the learnt calibration
+ * back before the next search. */
 OVRA_API int ovraCalibrationSetAxisInfo(GRImage_struct* image, const CoordinateSystem* system);
 
 /* The same by three pixels and their real-world positions, not on one line. The first pair is met
@@ -132,8 +138,8 @@ OVRA_API int ovraCalibrationCorrectionLearnSetup2(GRImage_struct* image,
 OVRA_API int ovraCalibrationCompactInformation(GRImage_struct* image);
 
 /* Shares the source's calibration. `offset` is where the destination's pixel (0, 0) lies in the
- * image that was calibrated: (0, 0) in the first function. With (-1, -1) the two are of one size.
- */
+ * image that was calibrated: (0, 0) in the first function. With (-1, -1) the two are of one size,
+ * and the destination shows the same part of it as the source. */
 OVRA_API int ovraCopyCalibrationInfo(GRImage_struct* destination, const GRImage_struct* source);
 OVRA_API int ovraCopyCalibrationInfo2(GRImage_struct* destination, const GRImage_struct* source,
                                       Point_struct offset);
@@ -177,6 +183,8 @@ typedef struct CalibrationReport {
   ROI_struct* calibrationRegion;
   CalibrationLearnOptions options;
   CalibrationGrid grid; /* the steps of a model are 0 unless it is simple */
+  /* After a grid was learnt with its first dot as origin, that is (-1, -1): right for learning it
+   * again, but ovraSetCoordinateSystem takes it for a pixel, and the origin jumps there. */
   CoordinateSystem system;
   DotRange range;
   float quality; /* 0 to 1000 for a learnt first-generation calibration, else 0 */
