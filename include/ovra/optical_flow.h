@@ -47,9 +47,10 @@ typedef struct OpticalFlowWindow_struct {
   int32_t columns, rows;
 } OpticalFlowWindow_struct;
 
-/* Lucas and Kanade's method, in a binomially weighted window; NULL is 15 x 15. On a straight edge
- * only the motion across it is found. Pixels outside the region are 0. A region of several
- * contours is ignored. */
+/* Lucas and Kanade's method, in a binomially weighted window; NULL is 15 x 15. At a straight
+ * edge the motion across it is right, but what is reported along it is arbitrary: typically 0.3 to
+ * 1 pixel with noise, and at times over 5 on drawn edges. Pixels outside the region are 0. A region
+ * of several contours is ignored. */
 OVRA_API int ovraOpticalFlowLucasKanade(const GRImage_struct* previous,
                                         const GRImage_struct* current, const ROI_struct* roi,
                                         GRImage_struct* velocityX, GRImage_struct* velocityY,

@@ -4,6 +4,7 @@
 #include "platform/services/attachments/overlays.h"
 #include "testing/checks.h"
 #include "testing/owned.h"
+#include "testing/point_checks.h"
 #include "testing/regions.h"
 
 namespace {
@@ -150,12 +151,15 @@ TEST(DenseFlow, MeasuresAShiftWithinARegionInBothForms) {
 }
 
 TEST(DenseFlow, LucasKanadeFindsOnlyTheMotionAcrossAnEdge) {
-  const auto ramp = [](int shift) {
-    return GeneratedImage<PixelU8>(20, 20, [=](int x, int) { return 10 + 5 * (x - shift); });
-  };
-  const Flow flow{ramp(0), ramp(1)};
-  ASSERT_EQ(flow.LucasKanade({3, 3}), kSuccess);
-  EXPECT_EQ(flow.At(10, 10), (PointDouble{1, 0}));
+  for (const PointDouble slope : {PointDouble{2, 0}, {0, 2}, {2, 2}, {2, -2}, {-2, 4}}) {
+    const auto ramp = [&](int level) {
+      return GeneratedImage<PixelU8>(
+          20, 20, [&](int x, int y) { return level + slope.x * x + slope.y * y; });
+    };
+    const Flow flow{ramp(102), ramp(100)};
+    ASSERT_EQ(flow.LucasKanade({3, 3}), kSuccess);
+    EXPECT_THAT(ToFloat(flow.At(10, 10)), NearPoint(2 / SquaredLength(slope) * slope));
+  }
 }
 
 TEST(DenseFlow, HornSchunckStopsAfterTheFirstSmallChange) {

@@ -90,14 +90,13 @@ KERNEL void SolveRow(const ProductSums* const* middle, const BinomialWeights& we
     const double xx = sums.of[kXX][x], xy = sums.of[kXY][x], yy = sums.of[kYY][x];
     const double xt = sums.of[kXT][x], yt = sums.of[kYT][x];
     const double determinant = xx * yy - xy * xy;
-    // Without two directions: the shortest vector that solves the sum of both equations.
-    const double a = xx + xy, b = xy + yy, norm = a * a + b * b;
-    const bool regular = determinant > DBL_EPSILON, flat = norm <= DBL_EPSILON;
-    const double first =
-        -kSobelFactor * (regular ? yy * xt - xy * yt : xt + yt) / (regular ? determinant : norm);
-    const double second = -kSobelFactor * (xx * yt - xy * xt) / determinant;
-    u[x] = float(regular ? first : flat ? 0 : first * a);
-    v[x] = float(regular ? second : flat ? 0 : first * b);
+    // Without two directions: the motion along the only one, which is that across the edge.
+    const double trace = xx + yy;
+    const bool regular = determinant > DBL_EPSILON, flat = trace * trace <= DBL_EPSILON;
+    const double divisor = regular ? determinant : trace;
+    const double right = regular ? yy * xt - xy * yt : xt, down = regular ? xx * yt - xy * xt : yt;
+    u[x] = float(flat ? 0 : -kSobelFactor * right / divisor);
+    v[x] = float(flat ? 0 : -kSobelFactor * down / divisor);
   }
 }
 
