@@ -2,6 +2,7 @@
 
 #include "gauging/find/find_overlays.h"
 #include "platform/services/attachments/overlays.h"
+#include "testing/calibration_scene.h"
 #include "testing/checks.h"
 #include "testing/edge_scenes.h"
 
@@ -90,6 +91,26 @@ TEST(FindTransform, OneRectangleInEveryMode) {
           Dot(ToDouble(end) - corner, centre - corner) / PointLength(ToDouble(end) - corner), 50, 1)
           << i;
   }
+}
+
+// A lens bends the edges, but they meet where the corner is seen.
+TEST(FindTransform, MeetsTheCornerBehindALens) {
+  const TestImage target(OVRA_IMAGE_U8, 320, 240);
+  const TargetScene lens = {.tiltX = 0, .tiltY = 0, .turn = 0, .barrel = 0.05};
+  ASSERT_TRUE(ovraLearnDistortionModel(target, target, SceneView(lens).points(), nullptr, 1));
+  const PointDouble corner = {4, 2};  // 3 pixels a unit
+  const TestImage image = EdgeScene(320, 240, [&](PointDouble p) {
+    const PointDouble inside = RealWorldOf(target, p) - corner;
+    return 3 * std::min({inside.x, inside.y, 72 - inside.x, 56 - inside.y});
+  });
+  ASSERT_TRUE(ovraCopyCalibrationInfo(image, target));
+  const FindEdgeOptions options = OptionsOf(OVRA_RIGHTWARDS_THEN_DOWN);
+  StraightEdgeOptions first = kDefaultStraightEdgeOptions;
+  first.mode = OVRA_FIT_FIRST_EDGES;
+  CoordinateSystem reference, measured;
+  ASSERT_TRUE(ovraFindTransformRect2(image, Box(10, 10, 310, 230), 0, &reference, &measured,
+                                     &options, &first, nullptr));
+  EXPECT_LT(PointLength(ToDouble(measured.origin) - PixelOf(target, corner)), 0.1);
 }
 
 TEST(FindTransform, Failures) {

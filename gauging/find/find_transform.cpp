@@ -1,5 +1,7 @@
 #include "gauging/find/find_transform.h"
 
+#include "calibration/view/view.h"
+#include "gauging/edgesearch/segments.h"
 #include "gauging/find/coordinate_systems.h"
 #include "geometry/lines/lines.h"
 #include "geometry/points.h"
@@ -37,6 +39,16 @@ struct EdgeOfPart {
     return used.empty() ? std::span<const EdgeInfo>() : used[0];
   }
 };
+
+// Where the part's edges meet. Behind a lens they are bent in the picture, but straight in the
+// corrected image.
+PointFloat CornerOf(const GRImage_struct* image, const LineFloat& first, const LineFloat& second) {
+  const ImageCalibrationView view(image);
+  if (!view.IsNonLinear()) return IntersectLines(first, second).point;
+  PointConverter convert{view};
+  return convert.FromCorrected(
+      IntersectLines(convert.ToCorrected(first), convert.ToCorrected(second)).point);
+}
 
 // Infinite for an upright line.
 double SlopeOf(const LineFloat& line) {
@@ -121,7 +133,7 @@ class TransformFinder {
         {search_.secondaryEdgeOptions, search_.secondaryOptions, mode.secondary}, kNoSecondaryEdge);
     if (secondaryRoi) box = BoxAroundBoth(box, BoxOf(secondaryRoi));
 
-    const PointFloat origin = IntersectLines(first, second).point;
+    const PointFloat origin = CornerOf(image_, first, second);
     ThrowUnless(IsFinitePoint(origin), kNoSecondaryEdge);
     const double angle = TurnOf(first, mode.primary) + mode.addedAngle;
     outputs_.measurement = {origin, float(angle), modeNumber % 2};

@@ -2,6 +2,7 @@
 #include "gauging/straightedge/methods.h"
 #include "geometry/fits/line_fit.h"
 #include "geometry/lines/lines.h"
+#include "geometry/solvers/directions.h"
 #include "platform/services/regions/angles.h"
 
 namespace {
@@ -12,6 +13,12 @@ constexpr LineFitOptions kFitOptions{990, 3, 200};
 double AngleOf(const LineEquation& line) {
   const double angle = line.b == 0 ? 90 : ToDegrees(std::atan(-line.a / line.b));
   return angle < 0 ? angle + 180 : angle;
+}
+
+PointFloat FootOn(const LineFloat& line, PointFloat point) {
+  return ToFloat(
+      ProjectPointOnSegmentDirection(ToDouble(point), ToDouble(line.start), ToDouble(line.end))
+          .point);
 }
 
 }  // namespace
@@ -39,7 +46,11 @@ FoundLines FitLineThroughRakeEdges(const GRImage_struct* image, const ROI_struct
                     IntersectLines(fit.segment, last).point};
   if (!IsFinitePoint(segment.start) || !IsFinitePoint(segment.end)) return {};
   segment = plane.ToPixels(segment);
-  ClipSegmentToROI(segment, roi);
+  if (ClipSegmentToROI(segment, roi) && scorer.calibration.IsNonLinear()) {
+    // The cut runs along a chord, but behind a lens the edge is bent.
+    const LineFloat cut = plane.FromPixels(segment);
+    segment = plane.ToPixels({FootOn(fit.segment, cut.start), FootOn(fit.segment, cut.end)});
+  }
   const double score = scorer.MeasureLineScore(image, segment, scorer.polarity, search.direction);
   const double angle = RelativeEdgeAngle(AngleOf(fit.equation), first, search.direction);
   if (!IsInScoreWindow(score, options) || angle < options.orientation - options.angleRange ||

@@ -117,10 +117,13 @@ typedef struct AxisReport {
 
 /* Measures a system from two straight edges, each searched in its region as it stands. The origin
  * is where they meet, and the x axis stands upright on the primary edge, in the direction of its
- * search. The angle is not wrapped: just below 0 it may read 359. An `update` of 0, for the
- * reference image, writes `reference` as well. The line options must ask for one line; a fit mode
- * is the most exact. An edge that is missing or parallel to the other is a failure. `axes` may be
- * NULL. */
+ * search. The angle is not wrapped: just below 0 it may read 359. For ovraCalibrationSetAxisInfo
+ * negate it if the orientation is 0, as by default: otherwise a hole's coordinates move by up to 10
+ * mm among plates of 34 mm that are turned by up to 8 degrees.
+ *
+ * An `update` of 0, for the reference image, writes `reference` as well. The line options must ask
+ * for one line; a fit mode is the most exact. An edge that is missing or parallel to the other is a
+ * failure. `axes` may be NULL. */
 OVRA_API int ovraFindTransformRects2(GRImage_struct* image, const ROI_struct* primaryRoi,
                                      const ROI_struct* secondaryRoi, uint32_t update,
                                      CoordinateSystem* reference, CoordinateSystem* measurement,
