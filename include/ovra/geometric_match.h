@@ -41,8 +41,10 @@
  * A hidden end of a part may leave its position a pixel off.
  *
  * Under a calibration that is not linear, learn from the picture that ovraCorrectCalibratedImage
- * gives, since the search runs in it. At tilts of 10 and 20 degrees such a template ends 0.1 to 0.3
- * pixel off, and one cut from the slanted picture 0.4 to 0.6.
+ * gives, since the search runs in it. Where the y axis runs up, that picture is upside down, though
+ * not for the search: turn the template upright by ovraFlip first, or no part is found. At tilts of
+ * 10 and 20 degrees such a template ends 0.1 to 0.3 pixel off, and one cut from the slanted picture
+ * 0.4 to 0.6.
  *
  * Under a calibration that is not linear, the corrected image is searched. Angle ranges, or a
  * search without rotation, then limit the angle in the real world. Parts outside the correction
