@@ -67,7 +67,7 @@ Choice ChooseNearest(uint32_t winner, std::span<const DistanceRecord> groups) {
   return {winner, Lead(groups[winner].distance, runnerUp)};
 }
 
-// Sets the vote shares. Among classes with equal votes the one of the nearest voter wins.
+// Leaves the votes in the groups. Among classes with equal votes the one of the nearest voter wins.
 Choice ChooseByVote(std::span<const DistanceRecord> voters, std::span<DistanceRecord> groups) {
   const auto votes = [&](size_t group) -> double& { return groups[group].voteShare; };
   for (DistanceRecord& group : groups) group.voteShare = 0;
@@ -80,7 +80,6 @@ Choice ChooseByVote(std::span<const DistanceRecord> voters, std::span<DistanceRe
   double second = 0;
   for (size_t i = 0; i < groups.size(); ++i) {
     if (i != winner) second = std::max(second, votes(i));
-    groups[i].voteShare = 1 - votes(i) / k;
   }
   return {winner, kFullScore * (top - second) / (k - second)};
 }
@@ -153,20 +152,26 @@ double KNN::Reported(double distance) const {
   return colourNormaliser_ ? distance * kFullScore / *colourNormaliser_ : distance;
 }
 
-// Leaves the nearest vector of each group in `records`, and the `count` nearest of all, in order,
-// in `nearest`, where the class index is that of the group.
-void KNN::FindNearest(const Part& part, Features features, size_t count,
-                      ClassificationResult& result) const {
+// To all searched vectors, in their order.
+std::span<const double> KNN::ComputeDistances(const Part& part, Features features,
+                                              ClassificationResult& result) const {
   std::vector<double>& distances = result.values;
   distances.resize(FeatureBlocks::Padded(indices_.size()));
   part.vectors.Distances(part.metric, features, 0, distances.size(), distances.data());
   FinishDistances(distances, /*squares=*/part.metric == DistanceMetric::kL2);
+  return std::span(distances).first(indices_.size());
+}
 
+// Leaves the nearest vector of each group in `records`, and the `count` nearest of all, in order,
+// in `nearest`, where the class index is that of the group.
+void KNN::FindNearest(const Part& part, Features features, size_t count,
+                      ClassificationResult& result) const {
+  const std::span<const double> distances = ComputeDistances(part, features, result);
   std::vector<DistanceRecord>& nearest = result.nearest;
   nearest.clear();
   result.records.clear();
   for (uint32_t group = 0, begin = 0; group < groups_.size(); begin = groups_[group++].end) {
-    const std::span<const double> own(&distances[begin], groups_[group].end - begin);
+    const std::span own = distances.subspan(begin, groups_[group].end - begin);
     const double least = Least(own);
     const uint32_t index = indices_[begin + (std::ranges::find(own, least) - own.begin())];
     result.records.push_back({groups_[group].classIndex, least, 1, index});
@@ -217,13 +222,32 @@ void KNN::Search(const Part& part, Features features, bool wantNeighbours,
 void KNN::PickBestOfSums(ClassificationResult& result) const {
   double best = DBL_MAX, runnerUp = DBL_MAX;
   for (const DistanceRecord& record : result.classDistances) {
-    runnerUp = std::min(runnerUp, Votes() ? record.voteShare : record.distance);
+    runnerUp = std::min(runnerUp, record.distance);
     if (runnerUp < best) {
       std::swap(best, runnerUp);
       result.classIndex = record.classIndex;
     }
   }
   result.classificationScore = Lead(best, runnerUp);
+}
+
+// The voters are the nearest by the weighted sum of all parts. If each part had its own vote, one
+// in which the classes are alike would cast it by chance.
+void KNN::VoteOverParts(Features features, ClassificationResult& result) const {
+  std::vector<double> sums(indices_.size());
+  for (const Part& part : parts_) {
+    const std::span distances = ComputeDistances(part, features, result);
+    for (size_t i = 0; i < sums.size(); ++i) sums[i] += distances[i] * part.weight / kFullScore;
+  }
+  result.nearest.clear();
+  for (uint32_t group = 0, i = 0; group < groups_.size(); ++group) {
+    for (; i < groups_[group].end; ++i)
+      Offer({group, sums[i], 0, indices_[i]}, options_.k, result.nearest);
+  }
+  std::ranges::sort_heap(result.nearest, IsNearer);
+  const Choice choice = ChooseByVote(result.nearest, result.classDistances);
+  result.classIndex = result.classDistances[choice.group].classIndex;
+  result.classificationScore = choice.score;
 }
 
 void KNN::Classify(Features features, bool wantNeighbours, ClassificationResult& result) const {
@@ -237,12 +261,16 @@ void KNN::Classify(Features features, bool wantNeighbours, ClassificationResult&
     for (size_t i = 0; i < sums.size(); ++i) {
       sums[i].classIndex = result.records[i].classIndex;
       sums[i].distance += Reported(result.records[i].distance) * share;
-      sums[i].voteShare += result.records[i].voteShare * share;
     }
     identification += result.identificationScore * share;
   }
   result.identificationScore = identification;
-  if (parts_.size() > 1) PickBestOfSums(result);
+  if (parts_.size() == 1) return;
+  if (Votes()) {
+    VoteOverParts(features, result);
+  } else {
+    PickBestOfSums(result);
+  }
 }
 
 void KNN::Exchange(PropertyExchange& exchange, TrainingSet& set, bool& compacted) {

@@ -44,12 +44,15 @@ class KNN final : public Engine {
 
   bool Votes() const { return options_.method == OVRA_K_NEAREST_SAMPLES; }
   double Reported(double distance) const;
+  std::span<const double> ComputeDistances(const Part& part, Features features,
+                                           ClassificationResult& result) const;
   void FindNearest(const Part& part, Features features, size_t count,
                    ClassificationResult& result) const;
   void Search(const Part& part, Features features, bool wantNeighbours,
               ClassificationResult& result) const;
   void ListNeighbours(size_t count, ClassificationResult& result) const;
   void PickBestOfSums(ClassificationResult& result) const;
+  void VoteOverParts(Features features, ClassificationResult& result) const;
 
   KNNOptions options_ = kDefaultKNNOptions;
   std::vector<Part> parts_;

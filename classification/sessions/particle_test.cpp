@@ -50,12 +50,16 @@ TEST(ParticleClassifier, WeightsTellSizesAndMirrorImagesApart) {
     return GeneratedImage<PixelU8>(
         72, 72, [&](int x, int y) { return image.at<PixelU8>(mirrored ? 71 - x : x, y); });
   };
-  const OwnedSession session = ParticleSessionWith(kManual, {400, 400});
+  const OwnedSession session = ParticleSessionWith(kManual, {100, 100});
   const char* names[] = {"small left", "small right", "large left", "large right"};
-  for (int i = 0; i < 4; ++i) Add(session, ell(i < 2 ? 1 : 1.3, 0, i % 2), names[i]);
-  TrainNeighbours(session);
-  for (int i = 0; i < 4; ++i)
-    EXPECT_STREQ(Classify(session, ell(i < 2 ? 1 : 1.3, 115, i % 2))->className, names[i]);
+  for (int i = 0; i < 12; ++i)
+    Add(session, ell(i % 4 < 2 ? 1 : 1.3, 50 * (i / 4), i % 2), names[i % 4]);
+  for (const uint32_t method :
+       {OVRA_NEAREST_SAMPLE, OVRA_K_NEAREST_SAMPLES, OVRA_NEAREST_CLASS_MEAN}) {
+    TrainNeighbours(session, {method, OVRA_METRIC_SUM, 3});
+    for (int i = 0; i < 4; ++i)
+      EXPECT_STREQ(Classify(session, ell(i < 2 ? 1 : 1.3, 115, i % 2))->className, names[i]);
+  }
 }
 
 TEST(ParticleClassifier, DescribesTheLargestParticle) {
