@@ -8,7 +8,9 @@
  *
  * A character set holds trained characters and settings. Option records are applied to it field by
  * field and stay in force, up to the first that is refused; a NULL record resets its group to the
- * defaults, which stand in brackets. So after ovraReadOCRFile, pass the records that it filled.
+ * defaults, which stand in brackets. So after ovraReadOCRFile, pass the records that it filled. The
+ * first records leave alone what only the second have: after ovraReadText4 with readLines or
+ * spaceGap, ovraReadText3 reads so too.
  *
  * Enlarge small print, also for training: of 200 dates in digits 13 pixels high 46 are misread, and
  * none at three times the size (ovraResample, method 1). Join the dots of dark inkjet print by
@@ -90,8 +92,7 @@ typedef struct CharThresholdOptions {
   uint32_t mode;        /* OcrThresholdMode_enum [uniform] */
   int32_t lower, upper; /* the fixed range, or the limits of a computed one [0, 255] */
   int32_t blockCount;   /* side by side, 4 to 50 [4] */
-  /* Midway between the histogram's ends, not by the share of ink. At least 3 % of the region must
-   * be ink, so keep it tight. [0] */
+  /* Midway between the histogram's ends, not by the share of ink unless that is tiny. [0] */
   uint32_t histogramTails;
   uint32_t dualThreshold;  /* with the tails, also cuts off the most extreme pixels [0] */
   uint32_t darkCharacters; /* [1] */
@@ -130,13 +131,17 @@ typedef struct CharSpacingOptions2 {
   int32_t minSpacing, minSize, maxSize, maxHorizontalGap, maxVerticalGap;
   int32_t minWidth, maxWidth, minHeight, maxHeight;
   uint32_t cutAtWeakestColumn;
-  /* Finds several lines, tilted by up to 20 degrees, and reads each upright. Without any ink that
-   * is an error, unless a computed threshold has found no print in the region. [0] */
+  /* Finds several lines, tilted by up to 20 degrees, and reads each upright. Short lines are turned
+   * only in part: ten characters are read up to a tilt of 12 degrees, two to four up to 8. Without
+   * any ink that is an error, unless a computed threshold has found no print in the region. [0] */
   uint32_t readLines;
   uint32_t lineSeparator; /* OcrLineSeparator_enum [CR LF] */
   /* Parts touching characters. They are expected to be maxWidth wide if that is less than the
    * region's width, else as wide for their height as the widest trained one. Set minWidth to
-   * about half of that: each sliver that a cut leaves is otherwise read as a character. [0] */
+   * about half of that: each sliver that a cut leaves is otherwise read as a character. Set
+   * maxHorizontalGap to 0, or letters one column apart are joined first, and most such lines are
+   * misread. Where a whole row touches, two thirds of the digits and 40 % of the letters come out
+   * right. [0] */
   uint32_t shortestCut;
   uint32_t spaceGap; /* a wider gap between two characters becomes a space; 0: every gap [65536] */
 } CharSpacingOptions2;
@@ -247,8 +252,10 @@ OVRA_API TextReadReport3* ovraReadText3(const GRImage_struct* image, CharSet_str
                                         const ROI_struct* roi, const TextReadOptions* read,
                                         const CharThresholdOptions* threshold,
                                         const CharSpacingOptions* spacing);
-/* Of more than `expectedLines` lines the best recognised are kept; 0 keeps all. The number stays
- * with the set, also for verification. */
+/* Of more than `expectedLines` lines the best recognised are kept; 0 keeps all. Lines that are read
+ * well count as equal, and of those the upper ones are kept: to choose a line by what stands in it,
+ * give validCharacters, whose positions run through the lines that are kept. The number stays with
+ * the set, also for verification. */
 OVRA_API TextReadReport4* ovraReadText4(const GRImage_struct* image, CharSet_struct* set,
                                         const ROI_struct* roi, uint32_t expectedLines,
                                         const TextReadOptions* read,
@@ -257,8 +264,10 @@ OVRA_API TextReadReport4* ovraReadText4(const GRImage_struct* image, CharSet_str
 
 /* A score from 0 to 1000 for each character against the reference of its expected value, or 0
  * without one, under the set's present settings. The text has the spaces and separators that a read
- * would give. A region of several contours holds the tight box of one character in each. Another
- * number of characters than expected is an error, but none at all gives an empty list. */
+ * would give. A region of several contours holds the tight box of one character in each; set a
+ * fixed threshold then, as a computed one is taken from each box alone: flawless print of 24 pixels
+ * scores 420 to 960 under it, and 910 to 1000 under a fixed one. Another number of characters than
+ * expected is an error, but none at all gives an empty list. */
 OVRA_API int32_t* ovraVerifyText(const GRImage_struct* image, CharSet_struct* set,
                                  const char* expected, const ROI_struct* roi, int32_t* scoreCount);
 /* The same with a value of any length for each position. */

@@ -43,21 +43,21 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
   ThresholdSettings read = settings;
   GreyPlane pixels, greys;
   if (settings.strategy == OVRA_OCR_GLOBAL) {
-    pixels = region.Greys(NewPicture(), paper_);
+    pixels = region.Greys(NewPicture(), Outside());
     if (pixels.empty()) return;
   } else {
     const bool local = settings.strategy == OVRA_OCR_LOCAL;
     if (local) paper_ = settings.local.objectType == 1 ? 255 : 0;
     GRImage_struct* const source = StrategySource();
     if (!HasPixels(source)) return;
-    if (local && BarePaper(region.Greys(NewPicture(), paper_), paper_ != 0, faintestPrint))
+    if (local && BarePaper(region.Greys(NewPicture(), Outside()), paper_ != 0, faintestPrint))
       ThrowIfError(ClearImage(source));  // or the noise would become ink
     GRImage_struct* binary = NewPicture();
     read = ApplyStrategy(settings, source, binary);
     pixels = PixelsOf<PixelU8>(binary);
     paper_ = PaperOf(read);
     if (local && settings.readLines && settings.shortestCut)
-      greys = region.Greys(NewPicture(), paper_);
+      greys = region.Greys(NewPicture(), Outside());
   }
 
   Ink ink(pixels, read, faintestPrint);
@@ -70,13 +70,22 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
   whole_ = {ink, pixels, greys, std::nullopt};
 }
 
+// The level of what lies outside the image. It must be no ink, nor move a computed threshold.
+std::optional<uint8_t> Page::Outside() const {
+  if (region_.IsUpright()) return paper_;  // clipped to the image
+  if (settings_.strategy == OVRA_OCR_COLOR) return PaperOf(settings_.colour, region_.image()->type);
+  const bool fixed =
+      settings_.strategy == OVRA_OCR_GLOBAL && settings_.thresholdMode == OVRA_OCR_FIXED;
+  return fixed ? std::optional(paper_) : std::nullopt;
+}
+
 // Colours for the colour strategy; the local one takes 16 bits as they are, unless they are turned.
 GRImage_struct* Page::StrategySource() {
   const uint32_t type = region_.image()->type;
   const bool keepsType =
       IsColour(type) ? settings_.strategy == OVRA_OCR_COLOR : region_.IsUpright();
   GRImage_struct* source = NewPicture();
-  region_.Extract(source, keepsType ? type : uint32_t{OVRA_IMAGE_U8}, paper_);
+  region_.Extract(source, keepsType ? type : uint32_t{OVRA_IMAGE_U8}, Outside());
   return source;
 }
 

@@ -1,7 +1,9 @@
 #include "ocr/reading/read_text.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
+#include <ranges>
 
 #include "ocr/segmentation/shortest_cut.h"
 
@@ -21,12 +23,9 @@ class Reader {
   FoundText Run(bool classify) && {
     found_.lines = settings_.readLines ? page_.FindLines() : std::vector{page_.whole()};
     found_.lineCount = found_.lines.size();
+    if (session_.expectedLines > 0 && found_.lineCount > session_.expectedLines) KeepBestLines();
     SegmentLines();
-    const bool tooManyLines =
-        session_.expectedLines > 0 && found_.lineCount > session_.expectedLines;
-    if (!tooManyLines && found_.characters.size() > limit_) found_.characters.resize(limit_);
-    Describe(classify || tooManyLines);
-    if (tooManyLines) KeepBestLines();
+    Describe(classify);
     return std::move(found_);
   }
 
@@ -37,19 +36,19 @@ class Reader {
       const auto segments =
           settings_.shortestCut
               ? CutShortest(line)
-              : SegmentByPixelStrength(line.ink, settings_, limit_ - found_.characters.size(),
-                                       request_.firstGeneration);
+              : SegmentByPixelStrength(line.ink, settings_, limit_ - found_.characters.size());
       if (!segments) return found_.characters.clear();
       for (const Segment& segment : *segments) found_.characters.push_back({segment, i});
       ThrowUnless(found_.characters.size() <= kMostInLines, kOcrTooManyCharacters);
     }
+    if (found_.characters.size() > limit_) found_.characters.resize(limit_);
   }
 
   // None when there are too many blobs or pieces.
   std::optional<std::vector<Segment>> CutShortest(Line& line) const {
     SpacingSettings anyWidth = settings_;
     anyWidth.maxWidth = kNoLimit;
-    const auto blobs = SegmentByPixelStrength(line.ink, anyWidth, limit_, request_.firstGeneration);
+    const auto blobs = SegmentByPixelStrength(line.ink, anyWidth, limit_);
     if (found_.characters.size() + blobs.size() > kMostInOneLine) return std::nullopt;
 
     Ink scored = line.ink;
@@ -71,8 +70,8 @@ class Reader {
                              request_.firstGeneration);
   }
 
-  void Describe(bool classify) {
-    size_t position = 0;
+  // The first character stands at the given one of the request's positions.
+  void Describe(bool classify, size_t position = 0) {
     for (FoundCharacter& character : found_.characters) {
       Ink& ink = found_.lines[character.line].ink;
       character.range = ink.AdaptTo(character.box);
@@ -82,33 +81,62 @@ class Reader {
     }
   }
 
-  // By their mean score, which counts only up to the acceptance level; among equals the upper.
+  // Those whose scores lack least in all; among equals the upper. What a character may be depends
+  // on its position, and so on the lines that are kept above its own.
   void KeepBestLines() {
-    struct Rank {
-      size_t line = 0, count = 0, scores = 0;
-    };
-    std::vector<Rank> ranks;
-    for (const FoundCharacter& character : found_.characters) {
-      if (ranks.empty() || ranks.back().line != character.line) ranks.push_back({character.line});
-      ++ranks.back().count;
-      ranks.back().scores += character.match.score;
-    }
-    std::ranges::stable_sort(ranks, std::greater(), [&](const Rank& rank) {
-      return std::min<size_t>(rank.scores / rank.count, AcceptanceOf(settings_));
-    });
-    found_.lineCount = std::min<size_t>(ranks.size(), session_.expectedLines);
+    struct Choice {
+      int lack;
+      std::vector<size_t> lines;
 
-    std::vector<size_t> allowed(found_.lines.size());
-    size_t room = limit_;
-    for (const Rank& rank : std::span(ranks).first(found_.lineCount))
-      room -= allowed[rank.line] = std::min(rank.count, room);
-    std::vector<FoundCharacter> kept;
-    for (FoundCharacter& character : found_.characters) {
-      if (allowed[character.line] == 0) continue;
-      --allowed[character.line];
-      kept.push_back(std::move(character));
+      bool operator<(const Choice& other) const {
+        return lack != other.lack ? lack < other.lack
+                                  : std::ranges::lexicographical_compare(lines, other.lines);
+      }
+    };
+    using CountAndPosition = std::pair<size_t, size_t>;  // of lines, and of the next character
+    std::map<CountAndPosition, Choice> best{{{0, 0}, {}}};
+    const std::vector<Line> all = std::move(found_.lines);
+    for (size_t i = 0; i < all.size(); ++i) {
+      found_.lines = {all[i]};
+      SegmentLines();
+      const size_t length = found_.characters.size();
+      std::map<size_t, int> lacks;  // by the position of the first character
+      for (const auto& [key, choice] : std::map(best)) {
+        const auto [count, position] = key;
+        if (length == 0 || count == session_.expectedLines) continue;
+        const auto [lack, isNew] = lacks.try_emplace(position);
+        if (isNew) lack->second = AcceptanceOf(settings_) - ScoreOfLine(position);
+        Choice longer = choice;
+        longer.lack += lack->second;
+        longer.lines.push_back(i);
+        const size_t next = HasPositions() ? std::min(position + length, limit_) : 0;
+        const auto [rival, isFirst] = best.try_emplace({count + 1, next}, longer);
+        if (!isFirst) rival->second = std::min(rival->second, longer);
+      }
+      found_.characters.clear();
     }
-    found_.characters = std::move(kept);
+
+    found_.lineCount = best.rbegin()->first.first;
+    std::erase_if(best, [&](const auto& entry) { return entry.first.first < found_.lineCount; });
+    found_.lines.clear();
+    for (const size_t i : std::ranges::min(std::views::values(best), std::less()).lines)
+      found_.lines.push_back(all[i]);
+  }
+
+  bool HasPositions() const { return request_.valid.count() > 0; }
+
+  // The mean score of the line's characters, which counts only up to the acceptance level. Where
+  // the request tells what each may be, so does every single one, and what cannot be read weighs
+  // more.
+  int ScoreOfLine(size_t position) {
+    Describe(/*classify=*/true, position);
+    const int most = AcceptanceOf(settings_);
+    int sum = 0;
+    for (const FoundCharacter& character : found_.characters) {
+      const int score = character.match.score;
+      if (position++ < limit_) sum += HasPositions() ? std::min(score, most) : score;
+    }
+    return std::min(sum / int(found_.characters.size()), most);
   }
 
   const Session& session_;

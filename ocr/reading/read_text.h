@@ -11,7 +11,7 @@ namespace Ocr {
 struct ReadRequest {
   const ValidCharacters& valid;
   int32_t limit;                 // of characters; 0 is as many as can be
-  bool firstGeneration = false;  // classifies strictly, and cuts to the right edge
+  bool firstGeneration = false;  // classifies strictly
 };
 
 struct FoundCharacter : Segment {

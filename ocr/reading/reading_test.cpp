@@ -77,6 +77,33 @@ TEST(ReadText, ReadsAndPlacesTurnedAndBentLinesUnderEveryStrategy) {
   }
 }
 
+// Around a grey label that lies whole in the image, with its region reaching beyond on all sides.
+TEST(ReadText, ReadsRegionsThatReachBeyondTheImage) {
+  TextReader reader = TrainedOnDots();
+  for (const uint32_t strategy : {OVRA_OCR_GLOBAL, OVRA_OCR_LOCAL, OVRA_OCR_COLOR}) {
+    reader.threshold.strategy = strategy;
+    if (strategy == OVRA_OCR_COLOR) reader.SelectRed();
+    for (const auto& [degrees, radius] : {std::pair{33, 0}, {180, 0}, {70, 70}}) {
+      PrintPicture picture = DrawPrint({.text = "A2KE",
+                                        .degrees = double(degrees),
+                                        .radius = double(radius),
+                                        .paper = 140,
+                                        .lastLight = strategy == OVRA_OCR_COLOR ? 1 : 0.8});
+      const std::span<const int32_t> tight = ContourWords(picture.region->first);
+      std::vector<int32_t> words(tight.begin(), tight.end());
+      const int side = picture.image->width;
+      if (radius) {
+        words[3] += side;
+      } else {
+        words[0] -= side / 2, words[1] -= side / 2, words[2] += side / 2, words[3] += side / 2;
+      }
+      picture.region = RegionOf({{uint32_t(picture.region->first->kind), words}});
+      if (strategy == OVRA_OCR_COLOR) picture.image = InRedOnGreen(picture.image);
+      EXPECT_EQ(reader.Text(picture), "A2KE") << strategy << ", " << degrees;
+    }
+  }
+}
+
 TEST(ReadText, TakesDeepAndColourImages) {
   TextReader reader = TrainedOnDots();
   for (const double degrees : {0, 20}) {
@@ -119,6 +146,23 @@ TEST(ReadText, KeepsTheBestLines) {
   const auto best = reader.Read(label, nullptr, 2);
   EXPECT_STREQ(best->text, "32\nCA");
   EXPECT_EQ(best->lineCount, 2u);
+}
+
+TEST(ReadText, KeepsTheLinesThatHoldWhatIsValid) {
+  TextReader reader = TrainedOnDots();
+  reader.spacing.readLines = true;
+  reader.spacing.lineSeparator = OVRA_OCR_LF;
+  const auto read = [&](const char* label, uint32_t lines,
+                        std::initializer_list<const char*> valid) {
+    reader.read->validCount = 0;
+    for (const char* characters : valid)
+      std::strcpy(reader.read->validCharacters[reader.read->validCount++], characters);
+    return std::string(reader.Read(DrawPrint({label}).image, nullptr, lines)->text);
+  };
+  const char *const digit = "2347", *const letter = "ACEKT";
+  EXPECT_EQ(read("KATE\n7342\nTACK", 1, {digit, digit, digit, digit}), "7342");
+  EXPECT_EQ(read("KATE\nACE\n73\n242", 2, {digit, digit, digit, digit, digit}), "73\n242");
+  EXPECT_EQ(read("42\nKA\nET\n73", 2, {letter, letter, digit, digit}), "KA\n73");
 }
 
 TEST(ReadText, CutsBySpacingSettings) {
@@ -249,6 +293,27 @@ TEST(ReadText, ShortestCutPartsTouchingCharacters) {
       "IU"));
   reader.spacing.maxWidth = 65536;
   EXPECT_STREQ(reader.Read(image, nullptr)->text, "IUI");
+
+  // A hyphen is no measure of width, and the widest character stays whole.
+  ASSERT_TRUE(reader.Train({Boxes(60, 30, {{5, 14, 25, 18}, {35, 5, 40, 25}}), {}, {}}, "-l"));
+  EXPECT_STREQ(reader.Read(image, nullptr)->text, "IUI");
+  const TestImage wide = Boxes(60, 30, {{5, 5, 32, 25}, {40, 5, 50, 25}});
+  ASSERT_TRUE(ovraDeleteChar(reader.set.get(), OVRA_ALL_CHARACTERS));
+  reader.spacing.shortestCut = false;
+  ASSERT_TRUE(reader.Train({wide, {}, {}}, "Wi"));
+  reader.spacing.shortestCut = true;
+  EXPECT_EQ(reader.Read(wide, nullptr)->count, 2u);
+}
+
+TEST(ReadText, TheLastCharacterEndsAtItsInk) {
+  const TestImage pair = Boxes(60, 30, {{5, 5, 12, 25}, {25, 5, 32, 25}});
+  const AutoROI closelyBehind = RegionOf({{OVRA_CONTOUR_RECT, {0, 0, 35, 30}}});
+  TextReader reader;
+  reader.spacing.maxHorizontalGap = reader.spacing.minSpacing = 4;
+  ASSERT_TRUE(ovraTrainChars2(pair, reader.set.get(), OVRA_ALL_CHARACTERS, "II", closelyBehind,
+                              &reader.threshold, &reader.spacing));
+  for (const Ocr::TrainedCharacter& character : reader.set->characters.all())
+    EXPECT_EQ(character.width, 7);
 }
 
 TEST(ReadText, FollowsValidCharactersAcceptanceAndSize) {
@@ -296,6 +361,34 @@ TEST(ReadText, RegionsAndBlocksWithoutPrintHoldNothing) {
     return x < half.image->width ? half.image.at<PixelU8>(x, y) : 210;
   });
   EXPECT_STREQ(reader.Read(wide, nullptr)->text, "AK");
+
+  for (const bool dark : {true, false}) {
+    reader.threshold.darkCharacters = dark;
+    for (const char* text : {"      ", "AK       ", "   A2KE    "}) {
+      PrintScene scene{.text = text, .ink = 50, .paper = 170, .noise = 2, .lastLight = 0.65};
+      if (!dark) std::swap(scene.ink, scene.paper);
+      const PrintPicture field = DrawPrint(scene);
+      std::string print = text;
+      std::erase(print, ' ');
+      for (const uint32_t mode : {OVRA_OCR_LINEAR, OVRA_OCR_NONLINEAR}) {
+        reader.threshold.mode = mode;
+        for (const uint32_t tails : {0, 1}) {
+          reader.threshold.histogramTails = reader.threshold.dualThreshold = tails;
+          EXPECT_EQ(reader.Text(field), print)
+              << "'" << text << "', dark " << dark << ", mode " << mode << ", tails " << tails;
+        }
+      }
+    }
+  }
+}
+
+TEST(ReadText, BlackPrintIsInkUnderTheDualThreshold) {
+  TextReader reader = TrainedOnDots();
+  reader.threshold.histogramTails = reader.threshold.dualThreshold = true;
+  for (const double black : {0, 8, 9}) {
+    const PrintPicture picture = DrawPrint({.text = "K4T2", .ink = black});
+    EXPECT_EQ(reader.Text(picture), "K4T2") << "level " << black;
+  }
 }
 
 TEST(ReadText, FindsPrintOnMuchGroundAndUnderUnevenLight) {

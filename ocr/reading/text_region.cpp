@@ -1,6 +1,8 @@
 #include "ocr/reading/text_region.h"
 
+#include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "geometry/points.h"
 #include "geometry/sampling/rotated_rectangle.h"
@@ -69,6 +71,47 @@ Annulus SectorOf(const AnnulusUnwrapGeometry& ring, Point_struct centre, Box box
   return {centre, radius(box.top), radius(box.bottom), angle(box.left), angle(box.right)};
 }
 
+struct Sample {
+  int x, y;
+  uint8_t level;
+};
+
+double MiddleLevel(std::span<Sample> samples) {
+  const auto middle = samples.begin() + std::ssize(samples) / 2;
+  std::ranges::nth_element(samples, middle, {}, &Sample::level);
+  return middle->level;
+}
+
+double MeanPlace(std::span<const Sample> samples, int Sample::*axis) {
+  int64_t sum = 0;
+  for (const Sample& sample : samples) sum += sample.*axis;
+  return double(sum) / double(samples.size());
+}
+
+// How the paper's level changes along an axis: from the middle of one half to that of the other,
+// and no farther. Print is less than half of either.
+class LightAlong {
+ public:
+  LightAlong(int Sample::*axis, std::span<Sample> samples) {
+    const double centre = MeanPlace(samples, axis);
+    const std::span<Sample> second = std::ranges::partition(
+        samples, [&](const Sample& sample) { return sample.*axis <= centre; });
+    if (second.empty()) return;
+    const std::span<Sample> first = samples.first(samples.size() - second.size());
+    begin_ = MeanPlace(first, axis);
+    end_ = MeanPlace(second, axis);
+    slope_ = (MiddleLevel(second) - MiddleLevel(first)) / (end_ - begin_);
+  }
+
+  // From the middle level.
+  double At(int place) const {
+    return slope_ * (std::clamp<double>(place, begin_, end_) - (begin_ + end_) / 2);
+  }
+
+ private:
+  double begin_ = 0, end_ = 0, slope_ = 0;
+};
+
 }  // namespace
 
 TextRegion::TextRegion(const GRImage_struct* image, const ROIContour_struct* contour,
@@ -93,6 +136,8 @@ TextRegion::TextRegion(const GRImage_struct* image, const ROIContour_struct* con
   RectBounds extents;
   ThrowIfError(CalcROIContourExtents(contour, &extents));
   footprint_ = Clipped(extents, kSamplingMargin, image);
+  reachesOutside_ = extents.left < 1 || extents.top < 1 || extents.right >= image->width ||
+                    extents.bottom >= image->height;
   const PointDouble half = SizeOf(bounds_) / 2;
   origin_ = PixelCentre({bounds_.left, bounds_.top}) + half -
             TurnedCounterClockwise(half, degrees() / kDecimalDegreesPerRadian);
@@ -106,7 +151,8 @@ TextRegion TextRegion::Of(const GRImage_struct* image, const ROI_struct* roi,
 
 double TextRegion::degrees() const { return AngleDegrees(angleWord_); }
 
-void TextRegion::Extract(GRImage_struct* picture, uint32_t type, uint8_t paper) const {
+void TextRegion::Extract(GRImage_struct* picture, uint32_t type,
+                         std::optional<uint8_t> paper) const {
   ThrowIfError(ResizeAndCastImage(picture, 0, 0, type));
   if (!IsUpright() && type == image_->type) return Resample(image_, {0, 0}, picture, paper);
   const auto [left, top, right, bottom] = footprint_;
@@ -119,21 +165,68 @@ void TextRegion::Extract(GRImage_struct* picture, uint32_t type, uint8_t paper) 
 }
 
 void TextRegion::Resample(const GRImage_struct* source, Point_struct sourceCorner,
-                          GRImage_struct* picture, uint8_t paper) const {
+                          GRImage_struct* picture, std::optional<uint8_t> paper) const {
   const auto [x, y] = sourceCorner;
+  const uint8_t outside = paper.value_or(0);
   if (ring_) {
     Annulus moved = annulus_;
     moved.centre = {Moved(moved.centre.x, x), Moved(moved.centre.y, y)};
     ThrowIfError(UnwrapAnnulus(source, picture, moved, ring_->outwards, kBilinearInterpolation,
-                               {.fill = paper}));
+                               {.fill = outside}));
   } else {
     const int32_t words[] = {Moved(bounds_.left, x), Moved(bounds_.top, y), Moved(bounds_.right, x),
                              Moved(bounds_.bottom, y), angleWord_};
-    ThrowIfError(ExtractRotatedRectangle(source, picture, words, paper, paper * 0x010101u));
+    ThrowIfError(ExtractRotatedRectangle(source, picture, words, outside, outside * 0x010101u));
+  }
+  if (!paper && reachesOutside_) ContinuePaper(WritablePixelsOf<PixelU8>(picture));
+}
+
+// The rows of a column that lie in the image, given where its first row lies and the way to the
+// next.
+std::pair<int, int> TextRegion::RowsInImage(PointDouble top, PointDouble down, int height) const {
+  double begin = 0, end = height;
+  const auto clip = [&](double from, double step, int size) {
+    constexpr double kMargin = 1;  // so that rounding cannot matter
+    const double low = (kMargin - from) / step, high = (size - 1 - kMargin - from) / step;
+    begin = std::max(begin, std::min(low, high));
+    end = std::min(end, std::max(low, high));
+  };
+  clip(top.x, down.x, image_->width);
+  clip(top.y, down.y, image_->height);
+  if (end - begin < 1) return {0, 0};
+  return {int(std::ceil(begin)), int(end)};
+}
+
+// Gives what lies outside the image the level that paper would have there.
+void TextRegion::ContinuePaper(Plane<uint8_t> picture) const {
+  const int width = picture.width, height = picture.height;
+  const auto imagePoint = [&](int x, int y) {
+    return ToImage({double(x), double(y)}, std::nullopt);
+  };
+  const PointDouble corner = imagePoint(0, 0), across = (imagePoint(width, 0) - corner) / width,
+                    down = (imagePoint(0, height) - corner) / height;
+  const int columnStep = 1 + width / 32, rowStep = 1 + height / 10;
+  std::vector<std::pair<int, int>> inside;
+  std::vector<Sample> samples;
+  for (int x = 0; x < width; ++x) {
+    const PointDouble top = ring_ ? imagePoint(x, 0) : corner + x * across;
+    const auto [begin, end] = inside.emplace_back(
+        RowsInImage(top, ring_ ? (imagePoint(x, height) - top) / height : down, height));
+    for (int y = begin; x % columnStep == 0 && y < end; y += rowStep)
+      samples.push_back({x, y, picture(x, y)});
+  }
+  if (samples.empty()) return;
+  const LightAlong alongX(&Sample::x, samples), alongY(&Sample::y, samples);
+  const double middle = MiddleLevel(samples) + 0.5;
+  for (int x = 0; x < width; ++x) {
+    const auto [begin, end] = inside[x];
+    const double level = middle + alongX.At(x);
+    for (int y = 0; y < begin; ++y) picture(x, y) = Saturate<uint8_t>(level + alongY.At(y));
+    for (int y = end; y < height; ++y) picture(x, y) = Saturate<uint8_t>(level + alongY.At(y));
   }
 }
 
-GreyPlane TextRegion::Greys(GRImage_struct* storage, uint8_t paper) const {
+GreyPlane TextRegion::Greys(GRImage_struct* storage, std::optional<uint8_t> paper) const {
   if (IsUpright() && image_->type == OVRA_IMAGE_U8)
     return Within(PixelsOf<PixelU8>(image_), footprint_);
   Extract(storage, OVRA_IMAGE_U8, paper);

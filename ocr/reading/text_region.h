@@ -36,10 +36,10 @@ class TextRegion {
   bool IsUpright() const { return !ring_ && angleWord_ == 0; }
 
   // The picture in the given type, U8 or the image's own. `paper` fills what lies outside the
-  // image.
-  void Extract(GRImage_struct* picture, uint32_t type, uint8_t paper) const;
+  // image. Without it the light goes on there as it falls on the rest; the type is then U8.
+  void Extract(GRImage_struct* picture, uint32_t type, std::optional<uint8_t> paper) const;
   // The U8 picture: the image's own pixels where they will do, else those of `storage`.
-  GreyPlane Greys(GRImage_struct* storage, uint8_t paper) const;
+  GreyPlane Greys(GRImage_struct* storage, std::optional<uint8_t> paper) const;
   // Lays a U8 picture as it lies in the image, with its place there as offset.
   void MapBack(const GRImage_struct* picture, GRImage_struct* destination) const;
 
@@ -48,14 +48,17 @@ class TextRegion {
 
  private:
   void Resample(const GRImage_struct* source, Point_struct sourceCorner, GRImage_struct* picture,
-                uint8_t paper) const;
+                std::optional<uint8_t> paper) const;
+  void ContinuePaper(Plane<uint8_t> picture) const;
+  std::pair<int, int> RowsInImage(PointDouble top, PointDouble down, int height) const;
   double degrees() const;
 
   const GRImage_struct* image_;
-  Box footprint_;          // the pixels of the image that are needed
-  RectBounds bounds_{};    // of a rectangle, before it is turned
-  int32_t angleWord_ = 0;  // within one turn
-  PointDouble origin_{};   // where a rectangle's picture starts in the image
+  Box footprint_;                // the pixels of the image that are needed
+  bool reachesOutside_ = false;  // the image, or comes close to its edge
+  RectBounds bounds_{};          // of a rectangle, before it is turned
+  int32_t angleWord_ = 0;        // within one turn
+  PointDouble origin_{};         // where a rectangle's picture starts in the image
   Annulus annulus_{};
   std::optional<AnnulusUnwrapGeometry> ring_;
 };

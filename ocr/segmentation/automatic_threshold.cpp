@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <vector>
 
 #include "platform/kernels/numbers.h"
 
@@ -187,6 +188,45 @@ int ThresholdByContrastShare(GreyPlane pixels, const ThresholdSettings& settings
              : std::min(tails.Down(upper, ink, lower - 1) + 1, upper - 1);
 }
 
+GreyRange PaperLevels(const SampledHistogram& histogram) {
+  return {histogram.Quantile(1 / 64.0), histogram.Quantile(63 / 64.0)};
+}
+
+KERNEL float MeanOf(GreyPlane pixels) {
+  int64_t sum = 0;
+  for (int y = 0; y < pixels.height; ++y) {
+    const uint8_t* row = pixels.row(y);
+    int inRow = 0;
+    for (int x = 0; x < pixels.width; ++x) inRow += row[x];
+    sum += inRow;
+  }
+  return float(double(sum) / (double(pixels.width) * pixels.height));
+}
+
+KERNEL void AddSlope(const uint8_t* row, float first, float perColumn, std::span<uint8_t> out) {
+  const int width = int(out.size());
+  LANES for (int x = 0; x < width; ++x) out[x] =
+      Saturate<uint8_t>(float(row[x]) + (first + perColumn * float(x)));
+}
+
+// Of all pixels, after the light has been made even: it falls from half to half as their means do.
+SampledHistogram HistogramInEvenLight(GreyPlane pixels) {
+  const int width = pixels.width, height = pixels.height;
+  const int halfWidth = (width + 1) / 2, halfHeight = (height + 1) / 2;
+  const float toRight = MeanOf(pixels.part(width - halfWidth, 0, halfWidth, height)) -
+                        MeanOf(pixels.part(0, 0, halfWidth, height));
+  const float down =
+      MeanOf(pixels.rows(height - halfHeight, height)) - MeanOf(pixels.rows(0, halfHeight));
+  const float perColumn = toRight / float(std::max(width - halfWidth, 1)),
+              perRow = down / float(std::max(height - halfHeight, 1));
+  std::vector<uint8_t> even(size_t(width) * height);
+  for (int y = 0; y < height; ++y) {
+    const float first = perRow * float(height / 2 - y) + perColumn * float(width / 2) + 0.5f;
+    AddSlope(pixels.row(y), first, -perColumn, std::span(even).subspan(size_t(y) * width, width));
+  }
+  return SampledHistogram(GreyPlane{even.data(), width, width, height}, /*step=*/1);
+}
+
 }  // namespace
 
 KERNEL int64_t CountPixelsInRange(GreyPlane pixels, GreyRange range) {
@@ -220,7 +260,7 @@ int SampledHistogram::Quantile(double share) const {
 
 std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkCharacters,
                                    int faintestPrint) {
-  const GreyRange paper{histogram.Quantile(1 / 64.0), histogram.Quantile(63 / 64.0)};
+  const GreyRange paper = PaperLevels(histogram);
   if (paper.upper - paper.lower >= faintestPrint) return std::nullopt;
 
   // A few characters on much paper are among the extremes. The noise hardly goes beyond four times
@@ -238,10 +278,35 @@ std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkC
 }
 
 std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters, int faintestPrint) {
-  const auto paper = BarePaper(SampledHistogram(pixels), darkCharacters, faintestPrint);
   // Fine print may lie between the samples.
-  return paper ? BarePaper(SampledHistogram(pixels, /*step=*/1), darkCharacters, faintestPrint)
-               : paper;
+  if (BarePaper(SampledHistogram(pixels), darkCharacters, faintestPrint))
+    return BarePaper(SampledHistogram(pixels, /*step=*/1), darkCharacters, faintestPrint);
+  return BarePaperInUnevenLight(pixels, darkCharacters, faintestPrint);
+}
+
+std::optional<GreyRange> BarePaperInUnevenLight(GreyPlane pixels, bool darkCharacters,
+                                                int faintestPrint) {
+  // No stroke fills a tile, and across one the light falls evenly.
+  constexpr int kTileSide = 28, kMostTiles = 16;
+  const int columns = std::clamp(pixels.width / kTileSide, 1, kMostTiles),
+            rows = std::clamp(pixels.height / kTileSide, 1, kMostTiles), count = columns * rows;
+  std::vector<GreyRange> papers;
+  for (int i = 0; i < count; ++i) {
+    const int tile = (i + count / 2) % count;  // first the middle, where print is likely
+    const int x = tile % columns, y = tile / columns;
+    const int left = pixels.width * x / columns, right = pixels.width * (x + 1) / columns;
+    const int top = pixels.height * y / rows, bottom = pixels.height * (y + 1) / rows;
+    const GreyPlane part = pixels.part(left, top, right - left, bottom - top);
+    if (!BarePaper(HistogramInEvenLight(part), darkCharacters, faintestPrint)) return std::nullopt;
+    papers.push_back(PaperLevels(SampledHistogram(part)));
+  }
+  std::ranges::sort(papers, {}, &GreyRange::lower);
+  GreyRange all = papers[0];
+  for (const GreyRange& paper : papers) {
+    if (paper.lower - all.upper >= faintestPrint) return std::nullopt;  // some are full of ink
+    all.upper = std::max(all.upper, paper.upper);
+  }
+  return all;
 }
 
 int AutomaticThreshold(GreyPlane pixels, const SampledHistogram& histogram,
@@ -262,7 +327,9 @@ int TailBound(const SampledHistogram& histogram, GreyRange limits, bool dark) {
   if (histogram.total < kFewestSamples) return dark ? limits.lower : limits.upper;
   const Tails tails(histogram, limits);
   const int64_t kept = histogram.total - (histogram.total >> 6);
-  return dark ? tails.Down(limits.upper, kept, limits.lower) : tails.Up(limits.lower, kept, 255);
+  if (!dark) return tails.Up(limits.lower, kept, 255);
+  const int level = tails.Down(limits.upper, kept, limits.lower);
+  return level <= kDarkestCounted ? limits.lower : level;  // which stands for all darker ones
 }
 
 }  // namespace Ocr

@@ -22,12 +22,16 @@ struct SampledHistogram {
 };
 
 // The grey levels of the paper, if there is nothing but the noise of a camera and single specks on
-// it. Print that is fainter than this may be taken for noise.
+// it. Print that is fainter than this may be taken for noise. In a histogram the light must be
+// even; across the pixels it may fall.
 inline constexpr int kFaintestPrint = 15;
-std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters,
-                                   int faintestPrint = kFaintestPrint);
 std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkCharacters,
                                    int faintestPrint = kFaintestPrint);
+std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters,
+                                   int faintestPrint = kFaintestPrint);
+// What is left to ask if the histogram is not that of bare paper.
+std::optional<GreyRange> BarePaperInUnevenLight(GreyPlane pixels, bool darkCharacters,
+                                                int faintestPrint = kFaintestPrint);
 
 // By the settings' method, within their limits. The histogram is that of the pixels.
 int AutomaticThreshold(GreyPlane pixels, const SampledHistogram& histogram,

@@ -10,12 +10,25 @@ namespace {
 constexpr int kFewestBlockPixels = 10;
 constexpr double kCharacterFactor = 1.03;  // a character's own threshold gives it a little more ink
 constexpr GreyRange kNoGreys{1, 0};
+// Far enough from the paper for its noise, and near enough for print that reaches into a block.
+constexpr int kPaperMargin = kFaintestPrint / 2;
 
 KERNEL void AddColumnCounts(GreyPlane pixels, GreyRange range, int32_t* counts) {
   for (int y = 0; y < pixels.height; ++y) {
     const uint8_t* row = pixels.row(y);
     LANES for (int x = 0; x < pixels.width; ++x) counts[x] += range.Holds(row[x]);
   }
+}
+
+// Around its middle level the paper reaches as far towards the ink as away from it. Where most is
+// ink, the middle lies in that, and the paper far from it.
+bool LiesInPaper(int threshold, const SampledHistogram& histogram, bool dark) {
+  const int middle = histogram.Quantile(0.5);
+  const int below = middle - histogram.Quantile(1 / 32.0),
+            above = histogram.Quantile(31 / 32.0) - middle;
+  const auto [towardsInk, away] = dark ? std::pair(below, above) : std::pair(above, below);
+  if (away > 2 * towardsInk + 2) return false;
+  return dark ? threshold >= middle - away - 1 : threshold <= middle + away + 1;
 }
 
 }  // namespace
@@ -54,8 +67,8 @@ void Ink::ComputeBlocks(int count) {
   if (mode_ == OVRA_OCR_LINEAR) {
     const InkBounds last = boundsFrom(all.right - width);
     step = (last.threshold - first.threshold) / (count - 1);
-    // Under uneven light, what is extreme at one end may be ink at the other.
-    if (!tail || (last.tail && (dark_ ? last.tail < tail : last.tail > tail))) tail = last.tail;
+    // Under uneven light, what is extreme at one end may be ink at the other, or between bare ends.
+    if (tail && (!last.tail || (dark_ ? last.tail < tail : last.tail > tail))) tail = last.tail;
   }
   tailBound_ = tail.value_or(tailBound_);
   for (int i = 0; i < count; ++i) {
@@ -70,16 +83,26 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
   const GreyPlane part = Within(pixels_, box);
   const SampledHistogram histogram(part);
   const GreyRange limits = settings_.autoLimits;
-  if (const auto paper = mayBeSolid ? std::nullopt : BarePaper(histogram, dark_, faintestPrint_)) {
-    // Far enough from the paper for its noise, and near enough for print that reaches in.
-    constexpr int kMargin = kFaintestPrint / 2;
-    return {dark_ ? std::min(paper->lower - kMargin, limits.upper)
-                  : std::max(paper->upper + kMargin, limits.lower),
+  std::optional<GreyRange> paper;
+  if (!mayBeSolid) {
+    paper = BarePaper(histogram, dark_, faintestPrint_);
+    if (!paper) paper = BarePaperInUnevenLight(part, dark_, faintestPrint_);
+  }
+  if (paper) {
+    return {dark_ ? std::min(paper->lower - kPaperMargin, limits.upper)
+                  : std::max(paper->upper + kPaperMargin, limits.lower),
             std::nullopt};
   }
   InkBounds bounds{AutomaticThreshold(part, histogram, settings_), std::nullopt};
-  if (settings_.dualThreshold && settings_.thresholdMethod == kByHistogramTails)
+  if (settings_.thresholdMethod != kByHistogramTails) return bounds;
+  // The tails take a little ink for outliers, and then part the paper's own levels.
+  if (!mayBeSolid && LiesInPaper(bounds.threshold, histogram, dark_)) {
+    ThresholdSettings byShare = settings_;
+    byShare.thresholdMethod = kByShare;
+    bounds.threshold = AutomaticThreshold(part, histogram, byShare);
+  } else if (settings_.dualThreshold) {
     bounds.tail = TailBound(histogram, limits, dark_);
+  }
   return bounds;
 }
 

@@ -43,8 +43,8 @@ class ColumnStrengths {
 
 class CharacterFinder {
  public:
-  CharacterFinder(const Ink& ink, const SpacingSettings& spacing, bool toRightEdge)
-      : ink_(ink), spacing_(spacing), toRightEdge_(toRightEdge), columns_(ink) {}
+  CharacterFinder(const Ink& ink, const SpacingSettings& spacing)
+      : ink_(ink), spacing_(spacing), columns_(ink) {}
 
   int FirstInkedFrom(int64_t column) { return columns_.FirstInkedFrom(column); }
 
@@ -75,7 +75,7 @@ class CharacterFinder {
       if (columns_.At(x) > 0) last = x;
       if (x - last > spacing_.maxHorizontalGap) return last;
     }
-    return toRightEdge_ ? edge : last;
+    return last;
   }
 
   int WeakestColumn(const Box& box) {
@@ -140,7 +140,6 @@ class CharacterFinder {
 
   const Ink& ink_;
   const SpacingSettings& spacing_;
-  bool toRightEdge_;
   ColumnStrengths columns_;
 };
 
@@ -180,12 +179,12 @@ void TrimTallCharacters(std::span<Segment> segments, const SpacingSettings& spac
 
 }  // namespace
 
-std::vector<Segment> SegmentByPixelStrength(Ink& ink, const SpacingSettings& spacing, size_t limit,
-                                            bool toRightEdge) {
+std::vector<Segment> SegmentByPixelStrength(Ink& ink, const SpacingSettings& spacing,
+                                            size_t limit) {
   std::vector<Segment> segments;
   SpacingSettings cutting = spacing;
   if (spacing.boundingRectangle) cutting.maxWidth = INT32_MAX;
-  CharacterFinder finder(ink, cutting, toRightEdge);
+  CharacterFinder finder(ink, cutting);
   const int edge = ink.pixels().width - 1;
   const int64_t advance = int64_t{spacing.minSpacing} + 1;  // no less than the gap
   for (int64_t position = 0; position < edge && segments.size() < limit;) {

@@ -12,9 +12,7 @@ struct Segment {
   int64_t pixelCount;
 };
 
-// At most `limit` characters, from left to right. With `toRightEdge`, one whose gap the edge cuts
-// short reaches to that edge.
-std::vector<Segment> SegmentByPixelStrength(Ink& ink, const SpacingSettings& spacing, size_t limit,
-                                            bool toRightEdge);
+// At most `limit` characters, from left to right.
+std::vector<Segment> SegmentByPixelStrength(Ink& ink, const SpacingSettings& spacing, size_t limit);
 
 }  // namespace Ocr

@@ -7,6 +7,7 @@
 #include "filters/binary/particle_selection.h"
 #include "filters/morphology/morphology.h"
 #include "gauging/profiles/extremes.h"
+#include "ocr/session/characters.h"
 #include "ovra/morphology.h"
 #include "platform/kernels/numbers.h"
 #include "platform/services/images/pixel_types.h"
@@ -190,13 +191,18 @@ std::vector<Segment> SegmentByShortestCut(const Ink& ink, std::span<const Segmen
   const int lastColumn = ink.pixels().width - 1;
   const bool widthGiven = options.maxWidth <= lastColumn;
   const double usual = widthGiven ? options.maxWidth : UsualWidth(blobs);
+  const bool widthTrained = !widthGiven && options.widthRatio > 0;
   const AutoGRImage costs(OVRA_IMAGE_U8, 0, 0, /*border=*/2);
+  int tallest = 0;
+  for (const Segment& blob : blobs) tallest = std::max(tallest, blob.box.height());
   std::vector<Box> pieces;
   for (const auto& [blob, pixelCount] : blobs) {
-    const int height = blob.height() - 1;
-    const double width =
-        widthGiven || options.widthRatio == 0 ? usual : height * double{options.widthRatio};
-    if (std::min(Span(blob), height) < kSmallestCutSide || Span(blob) <= width) {
+    constexpr int kSlack = 2;  // the threshold may move each edge by a pixel
+    const double width = widthTrained ? blob.height() * double{options.widthRatio} - 1 : usual;
+    const bool isWide =
+        widthTrained ? Span(blob) > width + kSlack && !IsFlat(blob.width(), blob.height(), tallest)
+                     : Span(blob) > width;
+    if (!isWide || std::min(Span(blob), blob.height() - 1) < kSmallestCutSide) {
       pieces.push_back(blob);
       continue;
     }

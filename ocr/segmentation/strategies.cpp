@@ -50,6 +50,14 @@ ThresholdSettings ApplyStrategy(const ThresholdSettings& settings, const GRImage
   return read;
 }
 
+uint8_t PaperOf(const ColourStrategy& colour, uint32_t imageType) {
+  const AutoGRImage white(imageType, 1, 1), print(OVRA_IMAGE_U8);
+  constexpr uint32_t kWhitePixel = 0xFFFFFF;
+  ThrowIfError(FillImage(white, &kWhitePixel));
+  ThrowIfError(ColorThresholdImpl(white, print, colour.ranges, 255, int32_t(colour.mode)));
+  return ~PixelsOf<PixelU8>(print)(0, 0);
+}
+
 void DrawInkMask(const Ink& ink, GRImage_struct* mask) {
   ThrowIfError(
       ReconstructImage(mask, OVRA_IMAGE_U8, ink.pixels().width, ink.pixels().height, /*border=*/2));

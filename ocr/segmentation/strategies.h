@@ -12,6 +12,9 @@ namespace Ocr {
 ThresholdSettings ApplyStrategy(const ThresholdSettings& settings, const GRImage_struct* source,
                                 GRImage_struct* binary);
 
+// White, or black if white is a colour of the characters.
+uint8_t PaperOf(const ColourStrategy& colour, uint32_t imageType);
+
 // The U8 image becomes the ink's mask, with the border that particle functions need.
 void DrawInkMask(const Ink& ink, GRImage_struct* mask);
 

@@ -79,8 +79,12 @@ void CharacterList::DropReferenceOf(std::string_view value) {
 }
 
 float CharacterList::WidestRatio() const {
+  int tallest = 0;
+  for (const TrainedCharacter& character : characters_)
+    tallest = std::max(tallest, character.height);
   float widest = 0;
   for (const TrainedCharacter& character : characters_) {
+    if (IsFlat(character.width, character.height, tallest)) continue;
     widest = std::max(widest, float(character.width) / float(character.height));
   }
   return widest;

@@ -32,6 +32,11 @@ struct TrainedCharacter {
   void DrawMasks(GRImage_struct* image) const;
 };
 
+// As a hyphen is, whose width tells nothing about that of other characters.
+inline bool IsFlat(int width, int height, int tallest) {
+  return height < 0.4 * tallest && width > 2 * height;
+}
+
 // In the order of training. An index outside is kOcrBadCharacterIndex.
 class CharacterList {
  public:
@@ -49,7 +54,7 @@ class CharacterList {
 
   // Null when the value has none.
   const ReferenceModel* ReferenceOf(std::string_view value) const;
-  // The largest width / height; 0 without characters.
+  // The largest width / height, but for flat ones; 0 without characters.
   float WidestRatio() const;
 
  private:
