@@ -24,6 +24,16 @@ struct DiscOutline {
   double operator()(PointDouble p) const { return PointLength(p - centre) - radius; }
 };
 
+struct HexagonOutline {
+  PointDouble centre;
+  double radius;  // of the circle within; two sides stand upright
+
+  double operator()(PointDouble pixel) const {
+    const double x = std::abs(pixel.x - centre.x), y = std::abs(pixel.y - centre.y);
+    return std::max(x, x / 2 + y * std::sqrt(0.75)) - radius;
+  }
+};
+
 // 191 pixels long and tapering, with a hole in each of its round ends.
 struct LeverOutline {
   PointDouble hub;  // the middle of the larger end

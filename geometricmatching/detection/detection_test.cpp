@@ -61,6 +61,34 @@ TEST(ShapeDetection, FindsTurnedBoxesAndEachSideOnceButNoCircle) {
   }
 }
 
+TEST(ShapeDetection, ANotchDoesNotHideARoundShapeButCornersDo) {
+  for (const double radius : {30, 45, 60, 80}) {
+    for (const double ratio : {1.0, 0.6}) {
+      const DrawnShape whole{DrawnShape::kEllipse, kMiddle, radius, ratio * radius, 25};
+      const DrawnShape notch{DrawnShape::kBox, kMiddle + radius * whole.along, 0.2 * radius,
+                             0.12 * ratio * radius, 25};
+      const TestImage notched =
+          PartImage(256, 240, [&](PointDouble p) { return std::max(whole(p), -notch(p)); });
+      const auto ellipses = Detected(ovraDetectEllipses, notched, {10, 100, 10, 100});
+      ASSERT_EQ(ellipses.size(), 1u) << radius << " * " << ratio;
+      EXPECT_NEAR(ellipses[0].majorRadius, radius, 1);
+      EXPECT_NEAR(ellipses[0].minorRadius, ratio * radius, 1);
+    }
+  }
+  const TestImage hexagon = PartImage(256, 240, HexagonOutline{kMiddle, 42});
+  EXPECT_TRUE(Detected(ovraDetectCircles, hexagon, kRadii).empty());
+}
+
+TEST(ShapeDetection, FindsSmallRectanglesWithinNarrowLimits) {
+  constexpr double kWidth = 26, kHeight = 18;
+  for (int degrees = 5; degrees < 180; degrees += 10) {
+    const auto boxes =
+        Detected(ovraDetectRectangles, OneShape(DrawnShape::kBox, kWidth / 2, kHeight / 2, degrees),
+                 {0.95 * kWidth, 1.05 * kWidth, 0.95 * kHeight, 1.05 * kHeight});
+    EXPECT_EQ(boxes.size(), 1u) << degrees;
+  }
+}
+
 TEST(ShapeDetection, AdmitsAnyEquivalentAngle) {
   struct Case {
     double degrees;

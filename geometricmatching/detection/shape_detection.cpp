@@ -190,12 +190,15 @@ bool CornerSetsCoincide(const DetectedRectangle& a, const DetectedRectangle& b) 
 void ConvertRectangleMatches(const Detection& detection, const FeatureList& matches,
                              SizeLimits widths, SizeLimits heights,
                              std::vector<DetectedRectangle>& rectangles) {
-  constexpr double kRoughSlack = 0.05;
+  constexpr double kRoughSlack = 0.05, kLostAtCorners = 4;  // pixels, where a curve rounds them off
+  const auto admitsRoughly = [&](double side, SizeLimits limits) {
+    return detection.AdmitsSize(side, {limits.minimum - kLostAtCorners, limits.maximum},
+                                kRoughSlack);
+  };
   AcceptedShapes<DetectedRectangle> accepted(kCoincidentCorners), written(kCoincidentCorners);
   for (const Feature* feature : matches) {
     const Rectangle& rough = static_cast<const Rectangle&>(*feature);
-    if (!detection.AdmitsSize(rough.longSide, widths, kRoughSlack) ||
-        !detection.AdmitsSize(rough.shortSide, heights, kRoughSlack) ||
+    if (!admitsRoughly(rough.longSide, widths) || !admitsRoughly(rough.shortSide, heights) ||
         !detection.AdmitsAngle(ReportedRotation(rough.orientation), 90, /*isRough=*/true) ||
         accepted.AnyNear(rough.corners[0],
                          [&](auto& it) { return CornersRepeat(rough.corners, it); }))

@@ -4,6 +4,7 @@
 #include "frame/parallel.h"
 #include "geometricmatching/features/linear/linear_extraction.h"
 #include "geometricmatching/features/round_extraction.h"
+#include "geometry/fits/ellipse_model.h"
 
 namespace GeometricMatching {
 namespace {
@@ -33,6 +34,18 @@ void ExtractRectanglesOrLegs(const ModelCurve& curve, size_t firstArc, FeatureCo
     RemoveArcsCoveredByLegs(features.arcs, firstArc, std::span(features.legs).subspan(firstLeg));
 }
 
+// Whether a flat or a notch, which the fit passes over, tells the turn of the outline.
+bool LeavesRoundShape(const ModelCurve& curve, const Circle& circle, bool learning) {
+  constexpr double kTolerance = 3;
+  const double leastShare = learning ? 0.03 : 0.015;  // noise must not part a flat from its partner
+  const EllipseModel shape(circle.location, PolarPoint{1, circle.angle}.Vector(), circle.semiMajor,
+                           circle.semiMinor);
+  const auto isOff = [&](PointDouble point) {
+    return shape.SquaredDistance(point) > kTolerance * kTolerance;
+  };
+  return std::ranges::count_if(curve.points, isOff) >= leastShare * double(curve.points.size());
+}
+
 void ExtractFromSegments(ModelCurve& curve, FeatureContainers& features,
                          const ExtractionOptionsTable& table) {
   const size_t firstCorner = features.corners.size(), firstLine = features.lines.size();
@@ -42,7 +55,11 @@ void ExtractFromSegments(ModelCurve& curve, FeatureContainers& features,
   if (table.corners || (table.rectangles && table.rectangles->virtualRectangles))
     GenerateVirtualCorners(curve, table.learning, features.corners);
   const auto corners = std::span(features.corners).subspan(firstCorner);
-  if (ExtractCircleFeature(curve, corners, features, table)) return;
+  if (ExtractCircleFeature(curve, corners, features, table)) {
+    if (table.closedCurves && LeavesRoundShape(curve, features.circles.back(), table.learning))
+      ExtractClosedCurveFeature(curve, features, table);
+    return;
+  }
 
   ExtractClosedCurveFeature(curve, features, table);
   ExtractLines(curve, features, table);

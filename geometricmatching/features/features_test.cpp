@@ -175,8 +175,8 @@ TEST(RoundFeatures, ClosedCurvesGiveCirclesAndEllipses) {
     double a, b;
     bool ellipse;
   };
-  for (const auto [a, b, ellipse] :
-       {Case{8, 8, false}, Case{40, 40, false}, Case{9, 6, true}, Case{70, 35, true}}) {
+  for (const auto [a, b, ellipse] : {Case{8, 8, false}, Case{40, 40, false}, Case{9, 6, true},
+                                     Case{15, 12, true}, Case{40, 35, true}, Case{70, 35, true}}) {
     const auto features = FeaturesOf({TurnedClockwise(TracedEllipse(a, b), 0.5)});
     ASSERT_EQ(features.circles.size(), 1u) << a;
     const Circle& circle = features.circles[0];
@@ -206,18 +206,39 @@ TEST(RoundFeatures, OpenCurvesGiveArcsWhicheverWayTheyRun) {
   EXPECT_TRUE(nearlyWhole.circles.size() == 1 && nearlyWhole.arcs.empty());
 }
 
-TEST(RoundFeatures, AnArcMayPassTheStartOfAClosedCurve) {
-  ModelCurve curve = TracedEllipse(60, 60, -1.9, 1.9);
-  const size_t middle = curve.points.size() / 3;
+// Its arc has a radius of 60 and reaches from -halfArc to halfArc; `start` is a share of that.
+ModelCurve CutCircle(double halfArc, double start) {
+  ModelCurve curve = TracedEllipse(60, 60, -halfArc, halfArc);
+  const size_t first = size_t(start * double(curve.points.size()));
   const ModelCurve chord = Traced({curve.points.back(), curve.points.front()});
   curve.points.insert(curve.points.end(), chord.points.begin() + 1, chord.points.end() - 1);
-  std::ranges::rotate(curve.points, curve.points.begin() + middle);
+  std::ranges::rotate(curve.points, curve.points.begin() + first);
   curve.closed = true;
-  const auto features = FeaturesOf({curve});
+  return curve;
+}
+
+TEST(RoundFeatures, AnArcMayPassTheStartOfAClosedCurve) {
+  const auto features = FeaturesOf({CutCircle(1.9, 1 / 3.0)});
   ASSERT_EQ(features.arcs.size(), 1u);
   EXPECT_NEAR(features.arcs[0].radius, 60, 0.01);
   EXPECT_NEAR(SignedRadians(features.arcs[0].MiddleAngle()), 0, 0.25);
   EXPECT_GT(features.arcs[0].coverage, 0.5);
+}
+
+TEST(RoundFeatures, NoArcOfACutCircleCoversItsFlat) {
+  constexpr double kHalfArc = 2.6;
+  LearnOptions options;
+  options.kinds.circles = false;  // or the whole would be one
+  size_t count = 0;
+  for (double start = 0; start < 1; start += 1 / 16.0) {
+    for (const ConstCurve& arc : FeaturesOf({CutCircle(kHalfArc, start)}, options).arcs) {
+      if (std::abs(arc.radius - 60) > 1) continue;  // a small one round a corner
+      const double reach = std::abs(SignedRadians(arc.MiddleAngle())) + pi * arc.coverage;
+      EXPECT_LT(reach, kHalfArc + 0.05) << start;
+      ++count;
+    }
+  }
+  EXPECT_GT(count, 8u);
 }
 
 TEST(RoundFeatures, RunsOfUnlikeStepsMergeOnlyOnOneCircle) {

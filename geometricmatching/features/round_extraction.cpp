@@ -73,26 +73,88 @@ std::optional<Circle> EllipseThrough(const Points& points, double tolerance, siz
   return ellipse;
 }
 
+EllipseModel ModelOf(const EllipseFit& fit) {
+  return EllipseModelFromAxes(fit.centre, fit.majorAxis.start, fit.minorAxis.start);
+}
+
+// The tolerance also lets through an ellipse whose radii differ by up to 6 pixels.
+Circle CircleOrBetterEllipse(const CircleFit& fit, const ModelCurve& curve) {
+  // By root mean square, in radii. An ellipse of 9 : 10 strays by 0.037 from its best circle.
+  constexpr double kLeastStrayOfEllipse = 0.03;
+  const size_t count = curve.points.size();
+  const Circle circle = CircleOf(fit, FitQuality(fit.error, kCoarseTolerance, count));
+  if (fit.error < kLeastStrayOfEllipse * fit.radius * std::sqrt(double(count))) return circle;
+  const auto ellipse = EllipseThrough(ToFloats(curve.points), kCoarseTolerance, count);
+  return ellipse && ellipse->isEllipse && ellipse->strength > circle.strength ? *ellipse : circle;
+}
+
 // A first fit to the vertices picks the points for the second.
-std::optional<Circle> FitSegmentedCurve(const ModelCurve& curve) {
-  if (curve.segments.size() < kLeastCircleSegments) return std::nullopt;
+std::optional<Circle> FitOutline(const ModelCurve& curve, const Points& vertices) {
   const size_t count = curve.points.size(), leastInliers = 4 * count / 5;
-  Points points;
-  for (const Segment& segment : curve.segments) points.push_back(ToFloat(*segment.start));
+  Points points = vertices;
   if (const auto rough = FitCircle(points, kCoarseTolerance)) {
     points = PointsNear(ModelOf(*rough), curve.points, kCoarseTolerance);
     if (points.size() >= leastInliers) {
       if (const auto fit = FitCircle(points, kCoarseTolerance))
-        return CircleOf(*fit, FitQuality(fit->error, kCoarseTolerance, count));
+        return CircleOrBetterEllipse(*fit, curve);
     }
   }
   const auto rough = FitEllipse(points, kCoarseTolerance);
   if (!rough) return std::nullopt;
-  points = PointsNear(
-      EllipseModelFromAxes(rough->centre, rough->majorAxis.start, rough->minorAxis.start),
-      curve.points, kCoarseTolerance);
+  points = PointsNear(ModelOf(*rough), curve.points, kCoarseTolerance);
   if (points.size() < leastInliers) return std::nullopt;
   return EllipseThrough(points, kCoarseTolerance, count);
+}
+
+// A few fits, each to the four fifths of the points that lie nearest to the last.
+auto FitToMost(Points points, auto fitTo) {
+  constexpr int kFits = 3;
+  constexpr double kAnyDistance = 1e6;
+  auto fit = fitTo(points, kAnyDistance);
+  for (int i = 1; i < kFits && fit; ++i) {
+    const auto shape = ModelOf(*fit);
+    const auto end = points.begin() + 4 * points.size() / 5;
+    std::ranges::nth_element(
+        points, end, {}, [&](PointFloat point) { return shape.SquaredDistance(ToDouble(point)); });
+    fit = fitTo({points.begin(), end}, kAnyDistance);
+  }
+  return fit;
+}
+
+// A notch spoils fits to the whole. All but that must keep close to the shape, which the sides of a
+// polygon do not.
+std::optional<Circle> FitNotchedOutline(const ModelCurve& curve) {
+  constexpr double kCloseTolerance = 1.5;
+  constexpr size_t kSampleSize = 60;
+  const size_t count = curve.points.size();
+  const auto keepsCloseTo = [&](const auto& shape) {
+    return PointsNear(shape, curve.points, kCloseTolerance).size() >= 4 * count / 5;
+  };
+  Points sample;
+  for (size_t k = 0; k < kSampleSize; ++k)
+    sample.push_back(ToFloat(curve.points[k * count / kSampleSize]));
+  const auto circle =
+      FitToMost(sample, [](const Points& p, double reach) { return FitCircle(p, reach); });
+  if (circle && keepsCloseTo(ModelOf(*circle))) {
+    const Points points = PointsNear(ModelOf(*circle), curve.points, kCoarseTolerance);
+    if (const auto fit = FitCircle(points, kCoarseTolerance))
+      return CircleOf(*fit, FitQuality(fit->error, kCoarseTolerance, count));
+  }
+  const auto ellipse =
+      FitToMost(sample, [](const Points& p, double reach) { return FitEllipse(p, reach); });
+  if (!ellipse || !keepsCloseTo(ModelOf(*ellipse))) return std::nullopt;
+  const Points points = PointsNear(ModelOf(*ellipse), curve.points, kCoarseTolerance);
+  if (points.size() < 9 * count / 10) return std::nullopt;  // as of a flattened disc
+  return EllipseThrough(points, kCoarseTolerance, count);
+}
+
+std::optional<Circle> FitSegmentedCurve(const ModelCurve& curve, bool cornersWanted) {
+  if (curve.segments.size() < kLeastCircleSegments) return std::nullopt;
+  Points vertices;
+  for (const Segment& segment : curve.segments) vertices.push_back(ToFloat(*segment.start));
+  auto shape = FitOutline(curve, vertices);
+  if (!shape && !cornersWanted) shape = FitNotchedOutline(curve);
+  return shape;
 }
 
 // Returns whether the table admits it. `corners` yields Corner&.
@@ -288,17 +350,38 @@ class ArcExtractor {
     return true;
   }
 
-  static ConstCurve ArcThrough(const CircleFit& fit, const Points& points) {
-    PointDouble start = ToDouble(points.front()), end = ToDouble(points.back());
-    if (!(Cross(ToDouble(points[points.size() / 2]) - start, end - start) > 0))
-      std::swap(start, end);
+  ConstCurve ArcThrough(const CircleFit& fit, const Points& points) const {
     ConstCurve arc;
     arc.location = ToDouble(fit.centre), arc.radius = fit.radius;
-    arc.startAngle = PolarPoint::Of(start - arc.location).angle;
-    arc.endAngle = PolarPoint::Of(end - arc.location).angle;
+    std::tie(arc.startAngle, arc.endAngle) = curve_.closed
+                                                 ? EndsBesideWidestGap(arc.location, points)
+                                                 : EndsInOrder(arc.location, points);
     if (arc.endAngle < arc.startAngle) arc.endAngle += kTwoPi;
     arc.coverage = (arc.endAngle - arc.startAngle) / kTwoPi;
     return arc;
+  }
+
+  // As angles, like those below.
+  static std::pair<double, double> EndsInOrder(PointDouble centre, const Points& points) {
+    PointDouble start = ToDouble(points.front()), end = ToDouble(points.back());
+    if (!(Cross(ToDouble(points[points.size() / 2]) - start, end - start) > 0))
+      std::swap(start, end);
+    return {PolarPoint::Of(start - centre).angle, PolarPoint::Of(end - centre).angle};
+  }
+
+  // A closed curve may begin in the middle of its arc.
+  static std::pair<double, double> EndsBesideWidestGap(PointDouble centre, const Points& points) {
+    std::vector<double> angles;
+    for (const PointFloat point : points)
+      angles.push_back(PolarPoint::Of(ToDouble(point) - centre).angle);
+    std::ranges::sort(angles);
+    std::pair ends{angles.front(), angles.back()};
+    double widest = angles.front() + kTwoPi - angles.back();
+    for (size_t i = 1; i < angles.size(); ++i) {
+      const double gap = angles[i] - angles[i - 1];
+      if (gap > widest) widest = gap, ends = {angles[i], angles[i - 1]};
+    }
+    return ends;
   }
 
   static constexpr int kTooManyRuns = 2;
@@ -328,7 +411,7 @@ bool ExtractCircleFeature(const ModelCurve& curve, std::span<Corner> corners,
   if (!table.circles || !curve.closed || count < kLeastCirclePoints) return false;
   const auto circle = count < kMinimumCurvePoints
                           ? EllipseThrough(ToFloats(curve.points), kShortCurveTolerance, count)
-                          : FitSegmentedCurve(curve);
+                          : FitSegmentedCurve(curve, table.corners);
   return circle && AppendCircle(*circle, curve, corners, features, table);
 }
 

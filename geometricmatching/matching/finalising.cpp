@@ -1,4 +1,6 @@
 // From verified hypotheses to matches: the exact pose, the scores, and the choice.
+#include <unordered_set>
+
 #include "geometricmatching/matching/search.h"
 #include "geometricmatching/scoring/match_lists.h"
 #include "geometricmatching/scoring/pose_refinement.h"
@@ -20,7 +22,41 @@ void SetCorners(GeometricMatch& match, PointDouble size) {
   match.corners = {at(-0.5, -0.5), at(0.5, -0.5), at(0.5, 0.5), at(-0.5, 0.5), at(-0.5, -0.5)};
 }
 
-std::vector<Finalist> DistinctMatches(const MatchState& state,
+// Lines belong to no match alone. With occlusion, half of the other features may be taken.
+bool ClaimFeatures(const HypothesisNode* leaf, bool occlusion,
+                   std::unordered_set<const Feature*>& claimed) {
+  FeatureList counted;
+  for (const HypothesisNode* node = leaf; node; node = node->parent) {
+    const FeatureKind kind = node->target->kind;
+    if (kind != FeatureKind::kLine && kind != FeatureKind::kParallelLines &&
+        kind != FeatureKind::kPairOfParallelLines)
+      counted.push_back(node->target);
+  }
+  const size_t taken = std::ranges::count_if(counted, [&](auto* f) { return claimed.contains(f); });
+  if (taken > (occlusion ? counted.size() / 2 : 0)) return false;
+  claimed.insert(counted.begin(), counted.end());
+  return true;
+}
+
+// A plate with a hole and its own half turn may agree in every feature that was matched, but not in
+// the whole edge. So that counts twice.
+void SortByScoreAndEdge(const ImageTemplateModelData& data, const TargetModelData& target,
+                        std::vector<Finalist>& finalists) {
+  constexpr size_t kWorkOfAPoint = 500;
+  if (finalists.empty()) return;
+  const GreyPlane edgeImage = target.EdgeImage();
+  ForEachInParallel(finalists, kWorkOfAPoint * data.curveSignature.size(), [&](Finalist& finalist) {
+    GeometricMatch seen = finalist.match;
+    ComputeCurveCoverageScore(edgeImage, data.finalScoreData, seen);
+    finalist.match.edgeFitScore = seen.edgeFitScore;
+  });
+  std::ranges::stable_sort(finalists, std::greater(), [](const Finalist& f) {
+    return f.match.score * f.match.edgeFitScore * f.match.edgeFitScore;
+  });
+}
+
+// Of those that share features or a place the best stays.
+std::vector<Finalist> DistinctMatches(const MatchState& state, const TargetModelData& target,
                                       std::span<const HypothesisSlot> verified) {
   std::vector<Finalist> distinct;
   for (const HypothesisSlot& slot : verified) {
@@ -30,6 +66,11 @@ std::vector<Finalist> DistinctMatches(const MatchState& state,
     SetCorners(match, state.model.data->templateSize);
     distinct.push_back({match, slot.leaf});
   }
+  SortByScoreAndEdge(*state.model.data, target, distinct);
+  std::unordered_set<const Feature*> claimed;
+  std::erase_if(distinct, [&](const Finalist& finalist) {
+    return !ClaimFeatures(finalist.leaf, state.options.OcclusionInvariant(), claimed);
+  });
   DropRepeats(distinct, [&](const Finalist& kept, const Finalist& tested) {
     return IsOverlappingMatch(kept.match, tested.match, state.options.options.duplicates,
                               std::abs(SignedPolygonArea(kept.match.corners)));
@@ -103,7 +144,7 @@ FeatureReports MatchedFeatures(const TemplateModel& model, const HypothesisNode*
 FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& target,
                                std::span<const HypothesisSlot> verified) {
   const ImageTemplateModelData& data = *state.model.data;
-  std::vector<Finalist> finalists = DistinctMatches(state, verified);
+  std::vector<Finalist> finalists = DistinctMatches(state, target, verified);
   const auto keep = [&](size_t count) { finalists.resize(std::min(count, finalists.size())); };
   // Lines have put the hypotheses in an order that can be trusted.
   const bool comparedByLines = !state.model.verificationLists[0].salientLines.empty();

@@ -30,12 +30,9 @@ bool OutlinesCoincide(const MatchHypothesis& a, const MatchHypothesis& b,
                       PointDouble templateSize) {
   const double limit = std::trunc((templateSize.x + templateSize.y) / 14);
   if (PointLength(b.centre - a.centre) > std::trunc(limit / 2)) return false;
-  for (int shift = 0; shift < 4; ++shift) {
-    double sum = 0;
-    for (int i = 0; i < 4; ++i) sum += PointLength(b.Corner(i) - a.Corner((i + shift) % 4));
-    if (sum <= limit) return true;
-  }
-  return false;
+  double sum = 0;
+  for (int i = 0; i < 4; ++i) sum += PointLength(b.Corner(i) - a.Corner(i));
+  return sum <= limit;
 }
 
 }  // namespace GeometricMatching

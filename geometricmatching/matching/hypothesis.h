@@ -50,7 +50,6 @@ inline constexpr double kLargestReach = 10;  // pixels
 inline bool AreWithinReach(PointDouble a, PointDouble b) {
   return SquaredLength(b - a) <= kLargestReach * kLargestReach;
 }
-// Also when the corners count from another one.
 bool OutlinesCoincide(const MatchHypothesis& a, const MatchHypothesis& b, PointDouble templateSize);
 
 }  // namespace GeometricMatching

@@ -1,7 +1,10 @@
+#include <functional>
+
 #include "testing/attached_calibration.h"
 #include "testing/checks.h"
 #include "testing/files.h"
 #include "testing/part_scenes.h"
+#include "testing/shape_scenes.h"
 
 namespace {
 
@@ -70,6 +73,53 @@ TEST(FeatureMatching, ARingHasNoAngleToMissARangeBy) {
   const auto matches = upright(SceneOf(kRing), LearntPart(kRing));
   ASSERT_EQ(matches.size(), 1u);
   EXPECT_LT(PoseError(matches[0].pixel, kPose).pixels, 0.5);
+}
+
+// Each looks much like itself in some other turn.
+TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
+  constexpr DiscOutline kNoHole{{999, 0}, 0};
+  struct Case {
+    const char* name;
+    std::function<double(PointDouble)> body;
+    DiscOutline hole = kNoHole;
+    double flat = 99;                   // along its x
+    double period = 360, learntAt = 0;  // degrees
+    float range = 180;
+  };
+  const DrawnShape oval{DrawnShape::kEllipse, {}, 70, 50, 0};
+  for (const Case& c :
+       {Case{"square plate", DrawnShape{DrawnShape::kBox, {}, 60, 60, 0}, {{30, 0}, 16}},
+        {"hexagon", HexagonOutline{{}, 60}, {{26, 0}, 13}},
+        {"small cut disc", DiscOutline{{}, 50}, kNoHole, 38},
+        {"large cut disc", DiscOutline{{}, 75}, kNoHole, 58},
+        {"cut oval", oval, kNoHole, 59},
+        {"oval", oval, kNoHole, 99, 180},
+        {"oval learnt standing", oval, kNoHole, 99, 360, 90, 30}}) {
+    const auto draw = [&](int side, const BracketPose& pose, uint32_t seed) {
+      const GeometricMatching::Placement back({}, -pose.angle, 1);
+      const auto outline = [&](PointDouble pixel) {
+        const PointDouble p = back(pixel - pose.at);
+        return std::max({c.body(p), p.x - c.flat, -c.hole(p)});
+      };
+      return PartImage(side, side, outline, /*noise=*/2, seed);
+    };
+    const TestImage learnt = draw(200, {{100, 100}, c.learntAt}, 99);
+    ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr)) << c.name;
+    const AngleRange_struct range{-c.range, c.range};
+    FeatureSearch search;
+    search.options.angleRanges = &range, search.options.angleRangeCount = 1;
+    for (int i = 0; i < 8; ++i) {
+      const double angle = (i - 3.6) / 4 * c.range;
+      SCOPED_TRACE(testing::Message() << c.name << " at " << angle);
+      const BracketPose pose{{120.3 + i, 118.6}, c.learntAt + angle};
+      const auto matches = search(draw(240, pose, i), learnt);
+      EXPECT_EQ(matches.size(), 1u);
+      if (matches.empty()) continue;
+      EXPECT_LT(PoseError(matches[0].pixel, pose).pixels, 1);
+      // Points on a round edge have partners at any angle, and hold the refinement back.
+      EXPECT_NEAR(std::remainder(matches[0].pixel.angle - angle, c.period), 0, 8);
+    }
+  }
 }
 
 TEST(FeatureMatching, LearnsTheArcOfACutDiscAndFindsItsPartner) {

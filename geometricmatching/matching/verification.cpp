@@ -1,6 +1,4 @@
 // The best hypotheses are held against the template's lines and against each other.
-#include <unordered_set>
-
 #include "geometricmatching/matching/search.h"
 
 namespace GeometricMatching {
@@ -11,7 +9,9 @@ namespace {
 size_t VerificationBudget(const MatchState& state, size_t open, size_t complete) {
   constexpr size_t kForManyComplete = 100;
   const MatchOptions& options = state.options;
-  size_t budget = size_t(options.matchCount) * (options.OcclusionInvariant() ? 10 : 5);
+  // A part that looks much the same in several turns takes up one for each.
+  const size_t count = options.matchCount;
+  size_t budget = options.OcclusionInvariant() ? 10 * count : 5 * count + 5;
   if (state.model.data->HasSeveralDistinctiveFeatures()) {
     if (options.OcclusionInvariant()) budget *= 2;
   } else {
@@ -19,6 +19,24 @@ size_t VerificationBudget(const MatchState& state, size_t open, size_t complete)
     if (complete > budget) budget = std::min(complete, kForManyComplete);
   }
   return std::min(budget, open + complete);
+}
+
+// From the first pair of ellipses, which tell it but for half a turn; 0 where there is none.
+double TurnOfEllipses(const MatchState& state, const HypothesisNode* leaf) {
+  const auto ellipse = [](const Feature& feature) {
+    const auto* circle =
+        feature.kind == FeatureKind::kCircle ? static_cast<const Circle*>(&feature) : nullptr;
+    return circle && circle->isEllipse ? circle : nullptr;
+  };
+  for (const HypothesisNode* node = leaf; node; node = node->parent) {
+    const Circle *learnt = ellipse(state.model.FeatureAt(node->feature)),
+                 *found = ellipse(*node->target);
+    if (!learnt || !found) continue;
+    const double turn = SignedRadians(found->angle - learnt->angle);
+    return AngleAdmittedRadians(state.options, turn) ? turn
+                                                     : SignedRadians(turn + std::numbers::pi);
+  }
+  return 0;
 }
 
 // What features near the root have left unknown. Those on the root itself, as in a ring, have no
@@ -31,7 +49,8 @@ void CompletePose(const MatchState& state, const HypothesisSlot& slot) {
   const PointDouble offset = slot.leaf->target->ReferencePoint(root) - root.location;
   const bool apart = relationship.span >= kLeastSpan;
   if (!pose.HasAngle())
-    pose.angle = apart ? SignedRadians(FeatureAngle(offset) - relationship.bearing) : 0;
+    pose.angle = apart ? SignedRadians(FeatureAngle(offset) - relationship.bearing)
+                       : TurnOfEllipses(state, slot.leaf);
   if (!pose.HasScale()) pose.scale = apart ? PointLength(offset) / relationship.span : 1;
   pose.PlaceCorners(relationship.root->cornerVectors);
 }
@@ -87,22 +106,6 @@ void VerifyList(const MatchState& state, TargetFeatures& target, HypothesisHeap&
   }
 }
 
-// Lines belong to no match alone. With occlusion, half of the other features may be taken.
-bool ClaimFeatures(const HypothesisSlot& slot, bool occlusion,
-                   std::unordered_set<const Feature*>& claimed) {
-  FeatureList counted;
-  for (const HypothesisNode* node = slot.leaf; node; node = node->parent) {
-    const FeatureKind kind = node->target->kind;
-    if (kind != FeatureKind::kLine && kind != FeatureKind::kParallelLines &&
-        kind != FeatureKind::kPairOfParallelLines)
-      counted.push_back(node->target);
-  }
-  const size_t taken = std::ranges::count_if(counted, [&](auto* f) { return claimed.contains(f); });
-  if (taken > (occlusion ? counted.size() / 2 : 0)) return false;
-  claimed.insert(counted.begin(), counted.end());
-  return true;
-}
-
 }  // namespace
 
 std::vector<HypothesisSlot> VerifyHypotheses(const MatchState& state, TargetFeatures& target,
@@ -112,13 +115,7 @@ std::vector<HypothesisSlot> VerifyHypotheses(const MatchState& state, TargetFeat
   HypothesisHeap final(budget);
   VerifyList(state, target, hypotheses.complete, budget, final);
   VerifyList(state, target, hypotheses.open, budget, final);
-
-  std::vector<HypothesisSlot> kept;
-  std::unordered_set<const Feature*> claimed;
-  for (const HypothesisSlot& slot : final.TakeBestFirst()) {
-    if (ClaimFeatures(slot, state.options.OcclusionInvariant(), claimed)) kept.push_back(slot);
-  }
-  return kept;
+  return final.TakeBestFirst();
 }
 
 }  // namespace GeometricMatching

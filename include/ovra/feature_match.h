@@ -13,11 +13,14 @@
  * - Contrast may be reversed. The score tells how near the edges that were found lie, and
  *   `occlusion` how many were not found.
  * - With rotation or scale switched on, a pose just outside the ranges is dropped: leave a margin.
- *   A part that looks the same in several turns may be reported in any of them. One that differs
- *   from its own half turn by less than 10 percent of its edge may be reported half a turn off, at
- *   a score of 1000: 50 of 200 were. With OVRA_GEOMETRIC_OCCLUSION and a `maximumOcclusion` of 3
- *   only one was, but 45 were not found. A round part whose turn shows in a notch alone is mostly
- *   some degrees off, and up to 25; ovra/geometric_match.h tells how to find its angle.
+ *   A part that looks the same in several turns may be reported in any of them. A hole of less
+ *   than 12 pixels across is no feature, and a part whose turn shows in it alone may come half a
+ *   turn off, at a score of 1000. An outline that stays within 3 pixels of a circle or an ellipse
+ *   counts as one, so eggs come half a turn off, and octagons and gears with fine teeth at any
+ *   angle: of 120 poses 45 were more than 4 degrees off, and 13 by edge points
+ *   (ovraLearnGeometricPattern3). A round part whose turn shows in a notch or a flat alone is
+ *   mostly some degrees off, and 29 of 300 with a notch were more than 25 off;
+ *   ovra/geometric_match.h tells how to find its angle.
  *
  * Every curve of the template counts: mask out pieces of neighbours, or they are missed in the
  * image as occlusion, of which 10 percent pass while that mode is off.

@@ -5,12 +5,13 @@
  * screen. Scores run from 0 to 1000. Results come best first; of equal scores, by the y and then
  * the x of their first point.
  *
- * Without OVRA_GEOMETRIC_ROTATION, and so with NULL options, lines, ellipses and rectangles are
- * found only within 5 degrees of level. Curves of fewer than 60 points give no lines and no
- * rectangles, those of fewer than 30 no whole circles and ellipses.
+ * Without OVRA_GEOMETRIC_ROTATION, and so with NULL options, lines and ellipses are found only
+ * within 5 degrees of level, and rectangles within 3. Curves of fewer than 60 points give no lines
+ * and no rectangles, those of fewer than 30 no whole circles and ellipses.
  *
- * Any four edges that fit make a rectangle, also those of different parts. Keep the limits narrow
- * among stripes and nested frames: some 50000 candidates end the call as out of memory. */
+ * Any four edges that fit make a rectangle, also those of different parts. A drawn frame with a
+ * line of 2 to 4 pixels gives rectangles that are off by the width of the line. Keep the limits
+ * narrow among stripes and nested frames: some 50000 candidates end the call as out of memory. */
 #pragma once
 
 #include "ovra/geometric_match.h"
