@@ -22,7 +22,7 @@ struct CircleSearch {
   using Shape = CircleModel;
   static constexpr size_t kSampleSize = 3, kLeastInWindow = 0;
 
-  double pixelRadius;
+  double radius;
   double spread;  // of all points
 
   std::optional<CircleModel> Through(const std::array<PointDouble, 3>& sample) const {
@@ -34,7 +34,7 @@ struct CircleSearch {
     return CircleModel{sample[0] + shift, PointLength(shift)};
   }
   bool IsInlier(const CircleModel& circle, PointDouble p) const {
-    return circle.Distance(p) < pixelRadius;
+    return circle.Distance(p) < radius;
   }
   // Falls from all points to half of them by trial 250; results depend on it.
   static double EnoughAt(int32_t trial) { return std::max((500 - trial) / 500.0, 0.5); }
@@ -62,11 +62,14 @@ void FitCircleRobust(std::span<const PointFloat> points, const CircleFitOptions&
   ThrowUnless(points.size() >= 3, kTooFewPoints);
   ThrowUnless(AreFinitePoints(points), kPointsCollinear);
   const UnitFrame frame(points);
-  PointSet set(points);
-  const auto consensus = FindConsensus(set, TrialCount(options.maxIterations, points.size(), 3),
-                                       CircleSearch{options.pixelRadius, frame.scale});
+  const PointSet all(points);
+  PointSet set = all;
+  const CircleSearch search{options.pixelRadius, frame.scale};
+  const int32_t trials = TrialCount(options.maxIterations, points.size(), search.kSampleSize);
+  const auto consensus = FindConsensus(set, trials, search);
   Describe(consensus.value_or(CircleModel{frame.origin, 0}), fit);  // stands if the refit fails
   if (!consensus) return;
+  FindCloserConsensus(set, all, LeastSquaresCircle(set.points), trials, search);
 
   const auto [circle, valid] = FitCircleIterative(
       set, std::max(options.minimumScore / 1000, kLeastRobustScore), options.pixelRadius);

@@ -33,6 +33,7 @@ std::array<PointDouble, N> DrawSample(std::span<const PointDouble> points,
 
 // Leaves the inliers of the best shape in `set`, shuffled. A Search has:
 //   Shape, kSampleSize
+//   radius                 within which a point is an inlier
 //   Through(sample)         a shape, or nothing for a degenerate sample
 //   IsInlier(shape, point)
 //   kLeastInWindow          the inliers below which a shape is dropped at once
@@ -77,4 +78,26 @@ std::optional<typename Search::Shape> FindConsensus(PointSet& set, int32_t trial
   }
   if (best) set.KeepIf([&](PointDouble p) { return search.IsInlier(*best, p); });
   return best;
+}
+
+// Looks for a closer shape where `fitted`, that of the inliers that a first search left in `set`,
+// is doubtful. If there is one, `set` gets its inliers among all `points`.
+template <class Search>
+std::optional<typename Search::Shape> FindCloserConsensus(PointSet& set, const PointSet& points,
+                                                          const typename Search::Shape& fitted,
+                                                          int32_t trials, const Search& search) {
+  constexpr int32_t kMostTrials = 100;  // find shapes that most of the points are close to
+  Search narrow = search;
+  narrow.radius *= Closeness::kRadius;
+  const auto isClose = [&](PointDouble p) { return narrow.IsInlier(fitted, p); };
+  const auto closeCount = size_t(std::ranges::count_if(set.points, isClose));
+  if (!Closeness{closeCount, set.size(), points.size()}.IsDoubtful()) return {};
+
+  PointSet close = points, near = points;
+  const auto closer = FindConsensus(close, std::min(trials, kMostTrials), narrow);
+  if (!closer) return {};
+  near.KeepIf([&](PointDouble p) { return search.IsInlier(*closer, p); });
+  if (!Closeness{close.size(), near.size(), points.size()}.IsCertain()) return {};
+  set = std::move(near);
+  return closer;
 }

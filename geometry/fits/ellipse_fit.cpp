@@ -78,12 +78,19 @@ void FitEllipseRobust(std::span<const PointFloat> points, const FitEllipseOption
   ThrowUnless(points.size() >= kSampleSize, kTooFewPoints);
   ThrowUnless(AreFinitePoints(points), kNoSolution);
   const UnitFrame frame(points);
-  PointSet set(points);
-  for (PointDouble& p : set.points) p = frame.Into(p);
+  PointSet all(points);
+  for (PointDouble& p : all.points) p = frame.Into(p);
+  PointSet set = all;
   const double radius = options.pixelRadius / frame.scale;
   const int32_t trials = TrialCount(options.maxIterations, points.size(), kSampleSize);
-  const auto consensus = FindConsensus(set, trials, EllipseSearch{radius});
+  const EllipseSearch search{radius};
+  auto consensus = FindConsensus(set, trials, search);
   if (!consensus) return;
+  if (set.size() > kSampleSize) {
+    const EllipseModel fitted = FitEllipseDirect(set.points);
+    if (const auto closer = FindCloserConsensus(set, all, fitted, trials, search))
+      consensus = closer;
+  }
 
   const size_t mostFits = std::clamp<size_t>((set.size() - kSampleSize) / 2, 1, trials);
   const double minimumScore = std::max(options.minimumScore / 1000, kLeastRobustScore);

@@ -22,11 +22,7 @@ struct Line {
 
 // Through the centroid, across the direction of least scatter. Nothing when the scatter is the same
 // in all directions.
-std::optional<Line> LeastSquaresLine(std::span<const PointDouble> points) {
-  const PointDouble centroid = CentroidOf(points);
-  Scatter scatter;
-  for (const PointDouble p : points) scatter.Add(p - centroid);
-
+std::optional<Line> LineOfScatter(PointDouble centroid, const Scatter& scatter) {
   const double excess = (scatter.xx - scatter.yy) / 2;
   const double anisotropy = PointLength({excess, scatter.xy});
   if (!(anisotropy > 64 * DBL_EPSILON * (scatter.xx + scatter.yy))) return {};
@@ -34,6 +30,13 @@ std::optional<Line> LeastSquaresLine(std::span<const PointDouble> points) {
   const PointDouble normal = excess >= 0 ? PointDouble{0 - scatter.xy, anisotropy + excess}
                                          : PointDouble{anisotropy - excess, 0 - scatter.xy};
   return Line{centroid, normal / PointLength(normal)};
+}
+
+std::optional<Line> LeastSquaresLine(std::span<const PointDouble> points) {
+  const PointDouble centroid = CentroidOf(points);
+  Scatter scatter;
+  for (const PointDouble p : points) scatter.Add(p - centroid);
+  return LineOfScatter(centroid, scatter);
 }
 
 // Coordinates apart, as vector code reads them.
@@ -71,22 +74,60 @@ KERNEL_INLINE size_t CountLineInliers(const Line& line, const Columns& points, s
   return count;
 }
 
+// The line of least squares through the inliers of `line`.
+std::optional<Line> RefitToInliers(const Line& line, const Columns& points, double radius) {
+  double count = 0;
+  PointDouble sum{};
+  Scatter scatter;
+  for (size_t i = 0; i < points.size(); ++i) {
+    const PointDouble p = points[i];
+    const double weight = line.Distance(p) < radius;
+    const PointDouble offset = weight * (p - line.point);
+    count += weight;
+    sum = sum + offset;
+    scatter.Add(offset);
+  }
+  const PointDouble mean = sum / count;
+  scatter.xx -= sum.x * mean.x;
+  scatter.xy -= sum.x * mean.y;
+  scatter.yy -= sum.y * mean.y;
+  return LineOfScatter(line.point + mean, scatter);
+}
+
 struct Consensus {
   std::optional<Line> line;  // nothing when no line has an inlier
+  size_t count = 0;          // of its inliers
   size_t start = 0;          // of the last window, if the line has 51 % of the points; else 0
 };
 
-// The first random line that has 51 % of the points, or else the best one. A line meets all points
-// only if it does well in a window of them. Results depend on the percentages.
+// Two near points give a line that leans and misses some at its ends. A line through all that it
+// has found may have more.
+void GatherInliers(Consensus& found, const Columns& points, double radius) {
+  while (found.count < points.size()) {
+    const auto line = RefitToInliers(*found.line, points, radius);
+    const size_t count = line ? CountLineInliers(*line, points, 0, points.size(), radius) : 0;
+    if (count <= found.count) break;
+    found.line = line;
+    found.count = count;
+  }
+}
+
+// The best random line that has 51 % of the points, after as many trials as hardly ever miss a
+// better one; or else the best of all. A line meets all points only if it does well in a window of
+// them. Results depend on the percentages.
 KERNEL Consensus FindConsensus(const Columns& points, WichmannHillState random, double radius) {
+  constexpr double kSure = 9;  // so many expected hits miss a line once in exp(9) sets
   const size_t count = points.size();
   const size_t target = count * 51 / 100, window = count * 30 / 100, promising = count * 12 / 100;
   // 10 % of the pairs, up to 212 points; as many trials miss no line of a tenth of any number.
-  const size_t trials = std::clamp<size_t>(count * (count - 1) / 20, 16, 2250);
+  const size_t trials = std::clamp<size_t>(count * (count - 1) / 20, 32, 2250);
 
-  std::optional<Line> line, best;
-  size_t bestCount = 0, first = 0;
-  for (size_t trial = 0; trial < trials && bestCount < target; ++trial) {
+  Consensus best;
+  std::optional<Line> line;
+  size_t first = 0;
+  for (size_t trial = 0; trial < trials && best.count < count; ++trial) {
+    const double share = double(best.count) / double(count);
+    if (best.count >= target && double(trial) * share * share >= kSure) break;
     DrawLine(points, random, line);
     first = std::max(DrawPosition(random, count), window) - window;
     if (!line) continue;
@@ -95,20 +136,36 @@ KERNEL Consensus FindConsensus(const Columns& points, WichmannHillState random, 
       inliers += CountLineInliers(*line, points, first + window, count, radius) +
                  CountLineInliers(*line, points, 0, first, radius);
     }
-    if (inliers <= bestCount) continue;
-    best = line;
-    bestCount = inliers;
+    if (inliers <= best.count) continue;
+    best = {line, inliers};
+    GatherInliers(best, points, radius);
   }
-  return {best, bestCount >= target ? first : 0};
+  if (best.count >= target) best.start = first;
+  return best;
+}
+
+// The same, but a line that leans between an edge and a step in it gives way to one that most of
+// the points lie close to.
+Consensus FindCloseConsensus(const Columns& points, WichmannHillState random, double radius) {
+  const double closeRadius = Closeness::kRadius * radius;
+  const size_t count = points.size();
+  const auto countInliers = [&](const Consensus& found, double within) {
+    return found.line ? CountLineInliers(*found.line, points, 0, count, within) : 0;
+  };
+  const Consensus found = FindConsensus(points, random, radius);
+  if (!Closeness{countInliers(found, closeRadius), found.count, count}.IsDoubtful()) return found;
+  const Consensus closer = FindConsensus(points, random, closeRadius);
+  const bool isCertain = Closeness{closer.count, countInliers(closer, radius), count}.IsCertain();
+  return isCertain ? closer : found;
 }
 
 // Leaves in `set` the inliers of that line. False when there is none.
 bool KeepConsensus(PointSet& set, double radius) {
   const WichmannHillState random = set.Shuffle();
-  const auto [line, start] = FindConsensus(Columns(set.points), random, radius);
-  if (!line) return false;
-  set.StartAt(start);  // the order decides between equally bad points
-  set.KeepIf([&](PointDouble p) { return line->Distance(p) < radius; });
+  const Consensus found = FindCloseConsensus(Columns(set.points), random, radius);
+  if (!found.line) return false;
+  set.StartAt(found.start);  // the order decides between equally bad points
+  set.KeepIf([&](PointDouble p) { return found.line->Distance(p) < radius; });
   return true;
 }
 

@@ -107,3 +107,15 @@ Residuals ResidualsOf(const auto& shape, const auto& points) {
 double FitError(const auto& shape, std::span<const PointFloat> points) {
   return std::sqrt(ResidualsOf(shape, points).sumOfSquares);
 }
+
+// How a fit tells an outline from a shape midway between two parts of it, such as a rim and its
+// chips: that may have them all within the radius, but lies close to few of them.
+struct Closeness {
+  static constexpr double kRadius = 1 / 3.0;  // within which a point is close, of the inliers' own
+  size_t close, inliers, all;                 // the numbers of points
+
+  // Whether a closer shape may have most of the points.
+  bool IsDoubtful() const { return 2 * inliers > all && double(close) < 0.95 * double(inliers); }
+  // Hardly any other points may be within the radius: along an outline that is bent there are many.
+  bool IsCertain() const { return 2 * close > all && double(close) >= 0.9 * double(inliers); }
+};

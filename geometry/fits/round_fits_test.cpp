@@ -196,6 +196,29 @@ TEST(CircleFit, LeavesOutliersOutButCountsThemInTheError) {
   EXPECT_GT(report->error, 60);
 }
 
+TEST(RoundFits, LieOnTheRimAndNotBetweenItAndAChip) {
+  struct Case {
+    double chipped, depth, outOfRound;
+    uint32_t kept;
+  };
+  for (const Case& c : {Case{0.2, 5, 0, 96}, Case{0.2, -5, 0, 96}, Case{0, 0, 1.5, 120}}) {
+    Points points = PointsAlong(120, 0.1, [&](double t) {
+      const double radius =
+          60 - (t < c.chipped ? c.depth : 0) + c.outOfRound * std::cos(4 * pi * t);
+      return PointDouble{200 + radius * std::cos(2 * pi * t), 100 + radius * std::sin(2 * pi * t)};
+    });
+    CircleFit circle;
+    EllipseFit ellipse;
+    ASSERT_EQ(FitCircleCore(points, kRobust, circle), kSuccess);
+    ASSERT_EQ(FitEllipseDispatch(points, kRobust, ellipse), kSuccess);
+    EXPECT_EQ(circle.keptCount, c.kept);
+    EXPECT_EQ(ellipse.keptCount, c.kept);
+    EXPECT_NEAR(circle.radius, 60, 0.1);
+    EXPECT_THAT(circle.centre, NearPoint({200, 100}, 0.1f));
+    EXPECT_THAT(ellipse.centre, NearPoint({200, 100}, 0.1f));
+  }
+}
+
 TEST(CircleFit, NoConsensusIsNoFailure) {
   HostError error;
   HostArray<int32_t> used{7};

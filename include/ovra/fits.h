@@ -31,8 +31,8 @@ typedef struct LineFitReport {
 } LineFitReport;
 
 /* The line that most of 2 or more points lie on. Where there may be outliers, give 8 points or
- * more: among 5, a single one spoils two fits in five. NULL options are the defaults. Release the
- * report with ovraDispose. */
+ * more: among 5, a single one spoils up to one fit in 80. NULL options are the defaults. Release
+ * the report with ovraDispose. */
 OVRA_API LineFitReport* ovraFitLine(const PointFloat* points, int32_t count,
                                     const LineFitOptions* options);
 
@@ -90,8 +90,9 @@ typedef struct FittedEllipse2 {
 OVRA_API int ovraFitEllipse(const PointFloat* points, int32_t count, FittedEllipse* ellipse);
 
 /* The same with a score, and without outliers if asked; that search needs 17 points, and when it
- * finds no ellipse the report is all 0. NULL options are the defaults. Release the report with
- * ovraDispose. */
+ * finds no ellipse the report is all 0. A chip over a tenth of the rim is left out, but one over
+ * three tenths can pull the ellipse by some 2 pixels. NULL options are the defaults. Release the
+ * report with ovraDispose. */
 OVRA_API FittedEllipse2* ovraFitEllipse2(const PointFloat* points, int32_t count,
                                          const FitEllipseOptions* options);
 
