@@ -23,15 +23,15 @@ LineFloat Shifted(const LineFloat& line, PointFloat direction, double toTheLeft)
 class BandFitter {
  public:
   BandFitter(const LineFloat& segment, PointFloat direction, float length, BandShape shape,
-             float maxTrimFactor, const ImageInfo& image)
+             const ImageInfo& image)
       : centre_{MovedAlong(segment.start, direction, -shape.margin),
                 MovedAlong(segment.end, direction, shape.margin)},
         direction_(direction),
         length_(length),
-        maxTrimFactor_(maxTrimFactor),
         size_{float(image.width), float(image.height)},
         spacing_(shape.spacing),
-        lineCount_(double(std::min<uint64_t>(shape.lineCount, UINT32_MAX))) {
+        wantedLines_(double(std::min<uint64_t>(shape.lineCount, UINT32_MAX))),
+        lineCount_(wantedLines_) {
     offsets_[0] = offsets_[1] = std::floor(spacing_ * (lineCount_ - 1) / 2);
   }
 
@@ -68,9 +68,12 @@ class BandFitter {
     return Trim{SegmentLength(line.start, inside.start), SegmentLength(line.end, inside.end)};
   }
 
+  // An edge in an end that is cut off is missed, so it is lines that go where the image ends.
   bool Accepts(Trim trim) const {
+    constexpr double kMostLostAtEnds = 0.05;  // of the area of the band that was asked for
     const float lost = trim.start + trim.end;
-    return float(lineCount_) * lost < length_ * maxTrimFactor_ && length_ - lost > length_ / 4;
+    return lineCount_ * lost < kMostLostAtEnds * wantedLines_ * length_ &&
+           length_ - lost > length_ / 4;
   }
 
   Trim FitSingleLine() const {
@@ -97,9 +100,9 @@ class BandFitter {
 
   LineFloat centre_;
   PointFloat direction_;
-  float length_, maxTrimFactor_;
+  float length_;
   PointFloat size_;
-  double spacing_, lineCount_;
+  double spacing_, wantedLines_, lineCount_;
   double offsets_[2];  // of sides A and B from the centre line
 };
 
@@ -150,19 +153,29 @@ void SelectMediansOfManyRows(Plane<float> levels, std::span<float> column) {
   }
 }
 
+// Sums of very many lines wrap, but their differences are right.
+template <class Sample>
+KERNEL_INLINE Sample Rise(Sample from, Sample to) {
+  if constexpr (std::is_integral_v<Sample>) {
+    return Sample(uint32_t(to) - uint32_t(from));
+  } else {
+    return to - from;
+  }
+}
+
 template <class Sample>
 KERNEL void ApplyKernel(const Sample* profile, uint32_t kernelSize, float* out, size_t count) {
-  using Sum = std::conditional_t<std::is_integral_v<Sample>, uint32_t, float>;
-  const auto at = [profile](size_t i) { return Sum(profile[i]); };
   if (kernelSize == 3) {
-    LANES for (size_t i = 0; i < count; ++i) out[i] = float(Sample(at(i + 2) - at(i)));
+    LANES for (size_t i = 0; i < count; ++i) out[i] = float(Rise(profile[i], profile[i + 2]));
   } else if constexpr (std::is_integral_v<Sample>) {
+    // Long kernels weigh sums beyond 32 bits.
+    const auto at = [profile](size_t i) { return int64_t{Rise(profile[0], profile[i])}; };
     // Moving on by a sample changes the weights at the two ends and about the centre only.
     const size_t centre = kernelSize / 2;
-    Sum sum = 0;
-    for (uint32_t j = 0; j < kernelSize; ++j) sum += Sum(KernelWeight(j, kernelSize)) * at(j);
+    int64_t sum = 0;
+    for (uint32_t j = 0; j < kernelSize; ++j) sum += KernelWeight(j, kernelSize) * at(j);
     for (size_t i = 0; i < count; ++i) {
-      out[i] = float(Sample(sum));
+      out[i] = float(sum);
       if (i + 1 == count) break;
       const size_t c = i + centre;
       sum += 2 * (at(i) + at(i + kernelSize)) - at(c - 1) - at(c) - at(c + 1) - at(c + 2);
@@ -189,8 +202,8 @@ void MaskInvalidSamples(std::span<const Sample> profile, uint32_t kernelSize,
 }  // namespace
 
 Band FitBandIntoImage(LineFloat& segment, PointFloat direction, float length, BandShape shape,
-                      float maxTrimFactor, const ImageInfo& image) {
-  BandFitter fitter(segment, direction, length, shape, maxTrimFactor, image);
+                      const ImageInfo& image) {
+  BandFitter fitter(segment, direction, length, shape, image);
   const Trim trim = fitter.Fit();
   segment = {MovedAlong(segment.start, direction, trim.start),
              MovedAlong(segment.end, direction, -trim.end)};

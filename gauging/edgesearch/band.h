@@ -27,7 +27,7 @@ struct Band {
 // Lays the band along the segment, which lies in the image. Where it would leave the image, the
 // segment is shortened or the band loses lines; only rounding and a single line can still do so.
 Band FitBandIntoImage(LineFloat& segment, PointFloat direction, float length, BandShape shape,
-                      float maxTrimFactor, const ImageInfo& image);
+                      const ImageInfo& image);
 
 // Moves the ends of both sides outwards.
 void ExtendBand(Band& band, PointFloat direction, float margin);

@@ -90,7 +90,7 @@ bool EdgeSearch::LayBand(const GRImage_struct* image, const SearchSegment& segme
   covered.direction = {(cut.end.x - cut.start.x) / covered.length,
                        (cut.end.y - cut.start.y) / covered.length};
 
-  band = FitBandIntoImage(cut, covered.direction, covered.length, shape, maxTrimFactor, *image);
+  band = FitBandIntoImage(cut, covered.direction, covered.length, shape, *image);
   lineCount = band.lineCount;
   if (!cover()) return false;
   if (ConvertsEachPoint(calibration) && !MoveToCorrectedImage(segment.start, bounds, band))

@@ -62,8 +62,6 @@ struct EdgeSearchSettings {
   // Above 0, edges weaker than this percentage of the mean strength are dropped, if the strengths
   // spread by more than minStrengthSpread before they are normalised.
   float relativeThreshold = 0, minStrengthSpread = 10;
-  // The band may be cut to fit the image, by this many lengths of the path over all its lines.
-  float maxTrimFactor = 50;
   // `derivative` is of no interest and is not normalised. A first edge in a sum of integers then
   // counts only if the hysteresis confirms it.
   bool noProfile = false;

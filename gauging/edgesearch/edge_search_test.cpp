@@ -97,6 +97,15 @@ TEST(EdgeSearch, WideKernelsAgreeInIntegersAndFloats) {
   }
 }
 
+TEST(EdgeSearch, LongKernelsOverBroadBandsKeepTheFullRangeOfLevels) {
+  const TestImage step =
+      GeneratedImage<PixelU16>(340, 304, [](int x, int) { return x < 170 ? 100 : 60100; });
+  EdgeSearch search(step, {0, 151, 301, 10, 1, 0});
+  search.FindEdges(step, SearchSegment::Between({0, 151}, {339, 151}));
+  ASSERT_EQ(search.edges.size(), 1u);
+  EXPECT_NEAR(search.edges[0].strength, 60000, 0.1);
+}
+
 TEST(EdgeSearch, AnUnconfirmedFirstEdgeNeedsTheProfile) {
   const TestImage image = GeneratedImage<PixelU8>(
       12, 5, [](int x, int) { return std::array{0, 0, 0, 0, 0, 10, 21, 30, 40, 50, 60, 70}[x]; });

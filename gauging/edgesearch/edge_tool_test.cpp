@@ -31,6 +31,21 @@ TEST(EdgeTool, PlacesEdgesOfAnyDirection) {
   });
 }
 
+TEST(EdgeTool, ABroadBandAtTheBorderMeetsTheEdgesOfANarrowOne) {
+  const TestImage bars =
+      GeneratedImage<PixelU8>(320, 60, [](int x, int) { return x / 40 % 2 ? 160 : 60; });
+  for (const int top : {3, 9, 25}) {
+    for (const int slant : {0, 8, 17}) {
+      const AutoROI line = RegionOf({{OVRA_CONTOUR_LINE, {20, top, 300, top + slant}}});
+      for (const uint32_t width : {3, 21, 41}) {
+        const EdgeOptions options{0, 3, width, 10, 4, 0};
+        EXPECT_EQ(Owned(ovraEdgeTool4(bars, line, OVRA_PROCESS_ALL, &options, 0))->edgeCount, 7u)
+            << top << ' ' << slant << ' ' << width;
+      }
+    }
+  }
+}
+
 TEST(EdgeTool, FollowsEveryKindOfContour) {
   struct Case {
     TestContour contour;

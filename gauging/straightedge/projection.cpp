@@ -16,6 +16,7 @@ struct ProjectionBin {
   double index;
   double angle;       // of the search line, in radians
   PointDouble along;  // the same as a unit vector
+  double bandShare;   // of the lines; the others would leave the image
   EdgeInfo edge;      // its positions count from the start of the whole line
 };
 using Bins = std::vector<ProjectionBin>;
@@ -37,8 +38,8 @@ void SuppressShadowCandidates(Bins& bins, double kernelSize, double extent) {
       const double sine = std::abs(Cross(source.along, other.along));
       const double beyondReach = std::abs(other.edge.position - source.edge.position) - reach;
       const double smearWidth = extent * sine;  // times the cosine
-      const bool isFaint =
-          other.edge.strength * smearWidth < kUnevenness * strength * (kernelSize - 1) * cosine;
+      const bool isFaint = other.edge.strength * smearWidth * other.bandShare <
+                           kUnevenness * strength * (kernelSize - 1) * cosine;
       cleared[q] |= (other.angle != source.angle) & (other.edge.rising == source.edge.rising) &
                     (beyondReach * cosine < smearWidth / 2) &
                     (cosine * strength >= other.edge.strength) & ((beyondReach < 0) | isFaint);
@@ -131,9 +132,12 @@ class Projection {
   Bins EdgesAtAngle(AngledSearch& angled, double angle) const {
     const AngledSearch::Line line = angled.SearchBandAtAngle(angle, centre_, length_ / 2.0);
     const PointDouble along{std::cos(angle), std::sin(angle)};
+    const double bandShare = double(angled.search.lineCount) / double(band_.width);
     Bins bins;
     for (size_t i = 0; i < angled.search.edges.size(); ++i) {
       EdgeInfo edge = EdgeInfoOf(angled.search, i);
+      // The dips in an edge's smear have the other polarity.
+      if ((angled.search.edges[i].signedStrength > 0) != (edge.rising != 0)) continue;
       const bool isClear = options_.minSNR == 0 || edge.noise <= kLeastNoise ||
                            ReachesSignalToNoise(edge, options_.minSNR);
       edge.position += line.offset;
@@ -141,7 +145,8 @@ class Projection {
       const double index =
           std::floor(ConvertsEachPoint(band_.calibration) ? pixelsPerUnit_ * edge.realWorldPosition
                                                           : edge.position);
-      if (isClear && index >= 0 && index <= length_) bins.push_back({index, angle, along, edge});
+      if (isClear && index >= 0 && index <= length_)
+        bins.push_back({index, angle, along, bandShare, edge});
     }
     return bins;
   }

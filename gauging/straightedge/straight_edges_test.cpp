@@ -49,6 +49,37 @@ TEST(StraightEdge, FindsTiltedEdgesInEveryDirection) {
   }
 }
 
+TEST(StraightEdge, ProjectionsFindEdgesNearTheBorder) {
+  const AutoROI whole = RegionOf({{OVRA_CONTOUR_RECT, {0, 0, 320, 240}}});
+  for (uint32_t i = 0; i < 16; ++i) {
+    const uint32_t direction = i % 4, mode = OVRA_PROJECT_FIRST + i / 4 % 2;
+    const double tilt = i < 8 ? -8.5 : 7;
+    const PointDouble middle =
+        direction < 2 ? PointDouble{i % 2 ? 35. : 285., 120} : PointDouble{160, i % 2 ? 35. : 205.};
+    const auto depth = HalfPlaneDepth(middle, kSearchAngles[direction] + tilt);
+    const StraightEdgeOptions options = OptionsOf(mode);
+    const auto report =
+        Owned(ovraStraightEdge(EdgeScene(320, 240, depth, i), whole, direction, nullptr, &options));
+    ASSERT_EQ(report->numStraightEdges, 1u) << i;
+    EXPECT_NEAR(depth(ToDouble(report->straightEdges->start)), 0, 2) << i;
+    EXPECT_NEAR(depth(ToDouble(report->straightEdges->end)), 0, 2) << i;
+  }
+}
+
+TEST(StraightEdge, ARazorSharpEdgeIsOneLine) {
+  const AutoROI box = RegionOf({{OVRA_CONTOUR_RECT, {10, 10, 150, 150}}});
+  for (double tilt = -8; tilt <= 8; tilt += 0.5) {
+    const auto depth = HalfPlaneDepth({80, 80}, tilt);
+    const TestImage image = GeneratedImage<PixelU8>(160, 160, [&](int x, int y) {
+      return depth(PixelCentre({x, y})) > 0 ? 220 : 30;
+    });
+    const StraightEdgeOptions options = OptionsOf(OVRA_PROJECT_FIRST, 2);
+    const auto report = Owned(ovraStraightEdge(image, box, 0, nullptr, &options));
+    ASSERT_EQ(report->numStraightEdges, 1u) << tilt;
+    EXPECT_NEAR(report->straightEdges->angle, tilt, 1.1);
+  }
+}
+
 TEST(StraightEdge, AnglesCountFromTheRegionAndIncludeTheOrientation) {
   const TestImage image = EdgeScene(200, 200, HalfPlaneDepth({100, 100}, 53));
   const AutoROI turned = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {40, 50, 160, 150, 30000}}});
