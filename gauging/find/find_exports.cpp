@@ -8,6 +8,7 @@
 #include "gauging/find/find_edges.h"
 #include "gauging/find/find_transform.h"
 #include "platform/kernels/numbers.h"
+#include "platform/services/regions/roi_shapes.h"
 
 namespace {
 
@@ -42,9 +43,16 @@ EdgeFitOptions WithWholeStep(const EdgeFitOptions* options) {
 
 AutoROI MovedRegion(const ROI_struct* roi, const CoordinateSystem* reference,
                     const CoordinateSystem* measurement) {
-  AutoROI moved;
-  ThrowIfError(TransformROIImpl(roi, reference ? *reference : CoordinateSystem{},
-                                measurement ? *measurement : CoordinateSystem{}, moved));
+  const CoordinateSystem from = reference ? *reference : CoordinateSystem{};
+  const CoordinateSystem to = measurement ? *measurement : CoordinateSystem{};
+  AutoROI own, moved;
+  ThrowIfError(CopyROI(roi, own));
+  // An upright rectangle stays one in quarter turns, and its search would not turn with the part.
+  if (from.angle != to.angle || from.axisOrientation != to.axisOrientation) {
+    for (ROIContour_struct& contour : WritableContoursOf(own))
+      ThrowIfError(MakeRotatedRect(&contour));
+  }
+  ThrowIfError(TransformROIImpl(own, from, to, moved));
   return moved;
 }
 AutoROI MovedRegion(const GW_ROI* roi, const CoordinateSystem* reference,

@@ -61,6 +61,23 @@ TEST(FindTransform, FollowsAPlateAndGaugesItsHole) {
   EXPECT_NEAR(reference.origin.x, 60, 0.1);
 }
 
+TEST(FindEdge, TheSearchTurnsWithThePartByAnyAngle) {
+  const AutoROI box = Box(90, 100, 170, 160);
+  const StraightEdgeOptions first = {1, OVRA_FIT_FIRST_EDGES, 10, 1000, 0, 10, 1, 3, 0, 25, 5};
+  for (const float turn : {0.f, 90.f, 120.f, 180.f, 270.f, -90.f}) {
+    // The first of two steps lies 20 pixels before the centre of the turn.
+    const auto near = HalfPlaneDepth({130, 130}, turn);
+    const TestImage image = GeneratedImage<PixelU8>(260, 260, [&](int x, int y) {
+      const double depth = near(PixelCentre({x, y}));
+      return 50 + 70 * (depth > -20) + 80 * (depth > 15);
+    });
+    const CoordinateSystem reference{{130, 130}, 30, 0}, measured{{130, 130}, 30 + turn, 0};
+    const auto report = Owned(ovraFindEdge2(image, box, &reference, &measured, nullptr, &first));
+    ASSERT_EQ(report->numStraightEdges, 1u) << turn;
+    EXPECT_NEAR(near(ToDouble(report->straightEdges->start)), -20, 1) << turn;
+  }
+}
+
 TEST(FindTransform, OneRectangleInEveryMode) {
   constexpr double kTurn = 3;
   const PointDouble centre{100, 100}, x = ScreenDirection(kTurn), y = QuarterTurnClockwise(x);

@@ -131,7 +131,9 @@ OVRA_API int ovraFindTransformRects2(GRImage_struct* image, const ROI_struct* pr
                                      const StraightEdgeOptions* primaryOptions,
                                      const StraightEdgeOptions* secondaryOptions, AxisReport* axes);
 /* The same in one upright rectangle. The secondary edge is searched in what lies of it beyond the
- * primary edge, a tenth larger on each side and turned with that edge. */
+ * primary edge, a tenth larger on each side and turned with that edge. Where the rectangle holds
+ * the whole part, take OVRA_FIT_FIRST_EDGES: the default takes the strongest edges, so any of the
+ * four corners. */
 OVRA_API int ovraFindTransformRect2(GRImage_struct* image, const ROI_struct* roi, uint32_t update,
                                     CoordinateSystem* reference, CoordinateSystem* measurement,
                                     const FindEdgeOptions* options,

@@ -58,13 +58,6 @@ void MoveBox(int32_t* words, const RigidMap& map, bool exchangeSides) {
   words[3] = Saturate<int32_t>(top + height);
 }
 
-void MakeRotatedRect(ROIContour_struct* contour) {
-  const auto corners = ContourPoints(contour);
-  const Point_struct withAngle[] = {corners[0], corners[1], {0, 0}};
-  ThrowIfError(SetROIContourPoints(contour, OVRA_CONTOUR_ROTATED_RECT, withAngle));
-  contour->wordCount = MinimumWordCount(contour->kind);
-}
-
 void TurnOvalIntoPolygon(ROIContour_struct* contour, const RigidMap& map) {
   const int32_t* box = contour->words;
   std::vector<Point_struct> corners;
@@ -82,7 +75,7 @@ void Transform(ROIContour_struct* contour, const RigidMap& map) {
   switch (contour->kind) {
     case OVRA_CONTOUR_RECT:
       if (map.KeepsUpright()) return MoveBox(words, map, map.ExchangesAxes());
-      MakeRotatedRect(contour);
+      ThrowIfError(MakeRotatedRect(contour));
       return Transform(contour, map);
     case OVRA_CONTOUR_OVAL:
       if (map.KeepsUpright() || int64_t{words[2]} - words[0] == int64_t{words[3]} - words[1])
@@ -123,4 +116,15 @@ Status TransformROIContour(ROIContour_struct* contour, const CoordinateSystem& f
   if (!map.OnlyShifts()) return StatusOf([&] { Transform(contour, map); });
   const Point_struct shift = NearestPixel(origin);
   return MoveROIContour(contour, shift.x, shift.y);
+}
+
+Status MakeRotatedRect(ROIContour_struct* contour) {
+  if (contour->kind != OVRA_CONTOUR_RECT) return kSuccess;
+  if (const Status status = ValidateROIContour(contour)) return status;
+  const auto corners = ContourPoints(contour);
+  const Point_struct withAngle[] = {corners[0], corners[1], {0, 0}};
+  if (const Status status = SetROIContourPoints(contour, OVRA_CONTOUR_ROTATED_RECT, withAngle))
+    return status;
+  contour->wordCount = MinimumWordCount(contour->kind);
+  return kSuccess;
 }
