@@ -92,6 +92,33 @@ TEST(Clamp, MeasuresWhatTheRegionCutsAtAnyAngleAndMirrored) {
   }
 }
 
+TEST(Clamp, MeasuresCapsThatTheRegionCutsWithEitherKindOfCurves) {
+  constexpr MaxClampSettings kBright{12, 1, 2};
+  struct Case {
+    uint32_t seed;
+    double degrees, shift;
+    int top, height;
+  };
+  for (const Case& c : {Case{209, 7, 6 / 7.0, 24, 20}, Case{225, -7, 1 / 7.0, 8, 28},
+                        Case{266, 4, 0, 12, 24}, Case{300, -7, 6 / 7.0, 10, 20}}) {
+    const PointDouble along = ScreenDirection(c.degrees), centre{50 + c.shift, 30 + c.shift};
+    const auto depth = [&](PointDouble p) {
+      return std::min(26 - std::abs(Dot(along, p - centre)),
+                      15 - std::abs(Cross(along, p - centre)));
+    };
+    const TestImage cap = EdgeScene(100, 60, depth, c.seed, /*noise=*/3);
+    const AutoROI roi =
+        RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {4, c.top, 95, c.top + c.height, 0}}});
+    for (const int32_t subPixel : {0, 1}) {
+      const CurveOptions curves{0, 60, 1, 12, 5, 5, 10, 0, subPixel};
+      const auto report =
+          Owned(ovraClampMax3(cap, roi, nullptr, nullptr, &curves, &kBright, nullptr));
+      ASSERT_TRUE(report) << c.seed << ' ' << subPixel;
+      EXPECT_NEAR(report->measurement.distance, 52, 3) << c.seed << ' ' << subPixel;
+    }
+  }
+}
+
 TEST(Clamp, PolaritiesChooseAmongTheEdges) {
   // Two bright bars with a gap of 30 between them.
   const TestImage bars =

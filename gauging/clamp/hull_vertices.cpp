@@ -40,7 +40,7 @@ Place PlaceInRegion(const Scene& scene, PointDouble pixel) {
 
 bool HasContrastNearSegmentEnds(const Scene& scene, PointDouble a, PointDouble b) {
   const double length = PointLength(b - a);
-  if (!(length + kTiny >= 1)) return false;
+  if (!(length > kTiny)) return false;  // the points of subpixel curves can be close
   const double reach = 0.5 * std::min(length, 10.);
   const float threshold = 0.65f * scene.edgeThreshold * (reach < 1 ? 0.5f : 1);
   const PointDouble step = std::max(reach, 1.) / length * (b - a);
