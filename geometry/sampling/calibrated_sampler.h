@@ -1,6 +1,8 @@
 // Sampling that follows a calibration with perspective or distortion point by point.
 #pragma once
 
+#include <algorithm>
+
 #include "calibration/view/view.h"
 #include "geometry/points.h"
 #include "geometry/sampling/sampling.h"
@@ -54,7 +56,21 @@ class CalibratedSampler {
   template <class PointAt>
   void Sample(PointAt pointAt, int first, int end, T* out) const {
     if (!converts_) return SamplePoints(image_, interpolation_, pointAt, first, end, out);
-    for (int k = first; k < end; ++k) out[k] = SampleChecked(pointAt(k));
+    if (BlendsConvertedCorners()) {
+      for (int k = first; k < end; ++k) out[k] = SampleChecked(pointAt(k));
+      return;
+    }
+    // To convert many points at once takes a fifth of the time of one after the other.
+    constexpr int kMostAtOnce = 64;
+    PointDouble pixels[kMostAtOnce];
+    for (int begin = first; begin < end; begin += kMostAtOnce) {
+      const int count = std::min(end - begin, kMostAtOnce);
+      for (int i = 0; i < count; ++i) pixels[i] = ToDouble(pointAt(begin + i));
+      const bool holds =
+          view_.Convert({pixels, size_t(count)}, Towards::kPixels, WorldUnits::kCorrectedPixels);
+      if (valid_ && !holds) *valid_ = false;
+      for (int i = 0; i < count; ++i) out[begin + i] = SampleAtPixel(pixels[i]);
+    }
   }
 
  private:
@@ -64,11 +80,16 @@ class CalibratedSampler {
                                         : BilinearInterpolator::Sample(image_, inside);
   }
 
+  bool BlendsConvertedCorners() const { return std::is_class_v<T> && interpolation_ != kZeroOrder; }
+
   T SampleChecked(PointFloat point) const {
     if constexpr (std::is_class_v<T>) {
-      if (interpolation_ != kZeroOrder) return BlendConvertedCorners(point);
+      if (BlendsConvertedCorners()) return BlendConvertedCorners(point);
     }
-    const PointDouble pixel = CorrectedToPixel(ToDouble(point), view_, valid_);
+    return SampleAtPixel(CorrectedToPixel(ToDouble(point), view_, valid_));
+  }
+
+  T SampleAtPixel(PointDouble pixel) const {
     if (IsRefused(pixel)) return T{};
     if (interpolation_ != kZeroOrder) return SamplePlain(ToFloat(pixel));
     return ZeroOrderInterpolator::Sample(image_, SampleBounds<double>(image_).Nearest(pixel));

@@ -97,6 +97,18 @@ TEST(CalibratedSampler, TestsBoundsOnRequestAndOnlyClearsTheFlag) {
   EXPECT_EQ(tested.Sample({8, 0}), 0);
   EXPECT_EQ(tested.Sample({5, 0}), 10);
   EXPECT_FALSE(valid);
+
+  // Many at once are the same.
+  const auto pointAt = [](int k) { return PointFloat{4 + 0.0234375f * float(k), 0}; };
+  for (const auto* sampler : {&tested, &untested}) {
+    uint8_t samples[150];
+    valid = true;
+    sampler->Sample(pointAt, 3, 100, samples);
+    EXPECT_TRUE(valid);
+    sampler->Sample(pointAt, 100, 150, samples);
+    EXPECT_FALSE(valid);
+    for (int k = 3; k < 150; ++k) ASSERT_EQ(samples[k], sampler->Sample(pointAt(k))) << k;
+  }
 }
 
 TEST(CalibratedSampler, BlendsColoursBetweenConvertedCorners) {
