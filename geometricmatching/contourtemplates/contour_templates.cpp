@@ -8,7 +8,7 @@
 #include "geometricmatching/curves/edit_masks.h"
 #include "geometricmatching/edgepoints/learning/learning.h"
 #include "geometricmatching/edgepoints/search/search.h"
-#include "geometricmatching/scoring/affine_fit.h"
+#include "geometricmatching/scoring/pose_correction.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace GeometricMatching {
@@ -64,19 +64,21 @@ std::vector<PointDouble> AlignTemplateContour(const GRImage_struct* target, cons
   if (points.empty() || aligned.empty()) return aligned;
   for (uint32_t i = 0; i < std::min<uint32_t>(setup.options.contourIterations, kMostIterations);
        ++i) {
-    AffineFit fit;
-    for (const PointCorrespondence& pair : MatchContourPoints(points, aligned, /*ratio=*/0.5))
-      fit.Add(aligned[pair.reference] - position, points[pair.measured] - position);
-    const auto map = fit.Solve();
-    if (!map || map->Determinant() <= DBL_EPSILON) break;
-    const double shift = PointLength(map->shift);
+    const auto across = WaysAcross(aligned.size(), [&](size_t k) { return aligned[k]; });
+    PoseCorrection correction;
+    for (const PointCorrespondence& pair : MatchContourPoints(points, aligned, /*ratio=*/0.5)) {
+      const PointDouble at = aligned[pair.reference];
+      correction.Add(at - position, across[pair.reference], points[pair.measured] - at);
+    }
+    if (!correction.count()) break;
+    correction.Solve();
+    const double shift = PointLength(correction.Shift());
     if (shift >= kLongestShift || scale < kLeastScale || scale > kMostScale) break;
-    position = position + map->shift;
-    scale *= std::sqrt(map->Determinant());
-    const double turn = fit.Turn();
-    angle += ToDegrees(turn);
+    position = position + correction.Shift();
+    scale *= correction.Growth();
+    angle += ToDegrees(correction.Turn());
     align();
-    if (shift < kSettled && std::abs(turn) < kSettled) break;
+    if (shift < kSettled && std::abs(correction.Turn()) < kSettled) break;
   }
   return aligned;
 }

@@ -2,6 +2,7 @@
 #include <set>
 
 #include "geometricmatching/edgepoints/search/voting.h"
+#include "geometricmatching/scoring/match_lists.h"
 #include "testing/attached_calibration.h"
 #include "testing/brackets.h"
 #include "testing/calibration.h"
@@ -24,6 +25,7 @@ TestImage Learnt(GHTAdvancedLearnOptions_struct options = {100, 100, 0, 360, 0},
 }
 
 const EdgePointSearch kThorough{.entries = {{22, 0}}};
+const EdgePointSearch kFindEveryPart{.entries = {{22, 0}, {15, 0}, {18, -1}, {23, 10}, {24, 10}}};
 const BracketPose kPose{{150.3, 140.6}, 37.4};
 
 TestImage SceneOf(const BracketPose& pose) { return BracketScene(300, 290, {pose}); }
@@ -84,6 +86,54 @@ TEST(EdgePoints, TellHowFarALongPartIsTurned) {
   }
 }
 
+// Its short sides, which lie along the template's x axis, tell little of its turn.
+TEST(EdgePoints, AnglesAreExactHoweverThePartLayInItsTemplate) {
+  const auto tee = [](int size, double degrees) {
+    return PartImage(size, size, [=](PointDouble pixel) {
+      const double middle = size / 2.0;
+      const PointDouble p = Placement({}, -degrees, 1)(pixel - PointDouble{middle, middle});
+      const auto box = [&](double x, double a, double b) {
+        return std::max(std::abs(p.x - x) - a, std::abs(p.y) - b);
+      };
+      return std::min(box(-35, 18, 55), box(20, 40, 18));
+    });
+  };
+  for (const int learntAt : {0, 90}) {
+    const TestImage learnt = tee(160, learntAt);
+    ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+    for (double angle = 3.3; angle < 360; angle += 40) {
+      const auto matches = kThorough(tee(240, learntAt + angle), learnt);
+      ASSERT_EQ(matches.size(), 1u) << angle;
+      EXPECT_LT(PoseError(matches[0].pixel, {{120, 120}, angle}).degrees, 0.15)
+          << angle << " from " << learntAt;
+    }
+  }
+}
+
+// At a wrong turn only the hole is missed, and the score is as high.
+TEST(EdgePoints, AHoleTellsWhichWayRoundAPlateLies) {
+  struct Plate {
+    PointDouble half, hole;
+  };
+  for (const Plate& plate : {Plate{{65, 40}, {45, 0}}, {{55, 55}, {33, 33}}}) {
+    const auto scene = [&](int width, int height, double degrees) {
+      return PartImage(width, height, [&, degrees](PointDouble pixel) {
+        const PointDouble middle{width / 2.0, height / 2.0};
+        const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+        return std::max({std::abs(p.x) - plate.half.x, std::abs(p.y) - plate.half.y,
+                         -DiscOutline{plate.hole, 9}(p)});
+      });
+    };
+    const TestImage learnt = scene(180, 124, 0);
+    ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+    for (EdgePointSearch search : {EdgePointSearch(), kFindEveryPart}) {
+      search.options.matchCount = 3;
+      for (double angle = 7; angle < 360; angle += 45)
+        EXPECT_TRUE(IsAt(search(scene(260, 240, angle), learnt), {{130, 120}, angle})) << angle;
+    }
+  }
+}
+
 // The reference point of this size lies 1.5 pixels beside a pixel of the levels, both ways.
 TEST(EdgePoints, VotesFindTheReferencePointOfAnySizeAtAnyAngle) {
   const TestImage learnt = BracketScene(203, 171, {{{101.5, 85.5}}}, 99);
@@ -116,6 +166,26 @@ TEST(EdgePoints, VotesReachTheLastColumnOfAnOddImage) {
   EXPECT_EQ(matches[0].pixel.position.x, 84);
 }
 
+TEST(EdgePoints, EverySearchModeScoresByTheEdgeFit) {
+  const TestImage learnt = Learnt(), scene = SceneOf(kPose);
+  for (const double mode : {0, 1, 2}) {
+    const auto matches = EdgePointSearch{.entries = {{22, mode}, {26, 3}}}(scene, learnt);
+    ASSERT_TRUE(IsAt(matches, kPose)) << mode;
+    EXPECT_EQ(matches[0].pixel.score, matches[0].pixel.edgeFitScore);
+  }
+}
+
+TEST(GeometricMatches, RepeatWithinTheLimits) {
+  const GeometricMatch kept{.angle = 10, .scale = 1}, opposite{.angle = 190, .scale = 1};
+  const auto repeats = [&](double angle) {
+    return IsOverlappingMatch(kept, opposite, {20, angle, 10, /*overlap=*/-1}, /*keptArea=*/1);
+  };
+  EXPECT_FALSE(repeats(170));
+  EXPECT_TRUE(repeats(190));
+  EXPECT_TRUE(repeats(360));
+  EXPECT_TRUE(repeats(-1));
+}
+
 TEST(EdgePoints, ReportsTheOffsets) {
   const auto matches =
       kThorough(SceneOf({kPose.at, 90}), Learnt({100, 100, 0, 360, 0}, {10, 0}, 300));
@@ -133,6 +203,9 @@ TEST(EdgePoints, AngleRangesLieOnTheCircle) {
                         {{0, 360}, {358, 359}, 358.5, 358.5},
                         {{0, 30}, {10, 30}, 30, 30},
                         {{0, 29}, {29, 29}, 29, 29},
+                        {{0, 360}, {360, 370}, 5, 5},
+                        {{360, 360}, {0, 0}, 0, 0},
+                        {{-90, 0}, {0, 0}, 0, 0},
                         {{-180, 270}, {-160, 250}, 30, 30}}) {
     EdgePointSearch search;
     search.options.angleRanges = &c.wanted, search.options.angleRangeCount = 1;
@@ -142,6 +215,7 @@ TEST(EdgePoints, AngleRangesLieOnTheCircle) {
     ASSERT_EQ(matches.size(), 1u) << c.angle;
     EXPECT_TRUE(PoseError(matches[0].pixel, {kPose.at, c.reported}).IsRight()) << c.angle;
   }
+  EXPECT_EQ(AngleMaskOf<float>({{0, 0.5f}}).count(), 1u);
   EdgePointSearch upright;
   upright.options.mode = 0;
   EXPECT_TRUE(IsAt(upright(SceneOf({kPose.at}), Learnt({100, 100, -20, 0, 0})), {kPose.at}));
@@ -168,6 +242,23 @@ TEST(EdgePointsThreads, FindsEachOfTwelvePartsOnceAndAlikeAfterAFile) {
   EXPECT_EQ(std::memcmp(one.data(), four.data(), 12 * sizeof one[0]), 0);
   EXPECT_TRUE(search(BracketScene(300, 300, {}), learnt).empty());
   EXPECT_EQ(Status(ovraGetLastError()), kSuccess);
+}
+
+TEST(EdgePoints, CandidatesOfWholePartsLeaveRoomForHiddenOnes) {
+  constexpr double kScale = 0.4;
+  const TestImage learnt = BracketScene(80, 68, {{{40, 34}, 0, kScale}}, 99);
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  std::vector<BracketPose> poses;
+  for (int i = 0; i < 16; ++i) {
+    const double hiddenFrom = i % 4 == 2 ? 30 : 999;
+    poses.push_back({{50.2 + i % 4 * 88, 50.7 + i / 4 * 88}, 31.0 * i, kScale, hiddenFrom});
+  }
+  EdgePointSearch search = kFindEveryPart;
+  search.entries.push_back({13, 5});
+  search.options.mode += OVRA_GEOMETRIC_OCCLUSION;
+  search.options.maximumOcclusion = 60;
+  search.options.matchCount = 16;
+  EXPECT_EQ(search(BracketScene(370, 370, poses), learnt).size(), 16u);
 }
 
 TEST(EdgePoints, SearchesOnlyTheRegion) {

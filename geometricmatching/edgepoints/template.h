@@ -32,7 +32,7 @@ template <class Bound>
 AngleMask AngleMaskOf(const std::vector<std::pair<Bound, Bound>>& ranges, int step = 1) {
   AngleMask mask;
   for (const auto& [start, end] : ranges) {
-    int last = start == end ? 0 : 359;
+    int last = int(start) == int(end) ? 0 : 359;
     if (int(start) > 0) last = 360 - int(start);
     for (int angle = (360 - int(end)) % 360; angle <= last; angle += step) mask.set(angle);
   }

@@ -28,6 +28,8 @@ struct TemplateSize {
   int width = 0, height = 0;
 
   PointDouble ReferencePoint() const { return {width / 2.0, height / 2.0}; }
+  // Two matches whose positions are nearer than this lie on each other.
+  double Reach() const { return std::min(width, height) / 2.0; }
 };
 
 // Into [0, 360), also once it is a float.

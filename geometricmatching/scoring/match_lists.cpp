@@ -15,7 +15,7 @@ bool HasClosePose(const GeometricMatch& a, const GeometricMatch& b, const Duplic
   const double scaleGap = std::max((b.scale - a.scale) / a.scale, (a.scale - b.scale) / b.scale);
   return (limits.distance == kNoLimit ||
           PointLength(ToDouble(a.position) - ToDouble(b.position)) < limits.distance) &&
-         (limits.angle == kNoLimit ||
+         (limits.angle == kNoLimit || limits.angle >= 360 ||
           std::abs(SignedAngle(a.angle - b.angle)) < WithinOneTurn(limits.angle)) &&
          (limits.scale == kNoLimit || scaleGap < limits.scale * 0.01);
 }

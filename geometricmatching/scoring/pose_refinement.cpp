@@ -1,11 +1,9 @@
 #include "geometricmatching/scoring/pose_refinement.h"
 
 #include <cfloat>
-#include <ranges>
 
 #include "frame/iterations.h"
-#include "geometricmatching/scoring/affine_fit.h"
-#include "geometry/scatter.h"
+#include "geometricmatching/scoring/pose_correction.h"
 
 namespace GeometricMatching {
 namespace {
@@ -29,37 +27,14 @@ std::optional<PointDouble> FindPartner(const EdgePointIndex& target, PointDouble
   return best.second <= radius * radius ? std::optional(partner) : std::nullopt;
 }
 
-// From the unturned points to their partners, both counted from the position.
-AffineFit CollectPartners(const EdgePointIndex& target, std::span<const DirectedPoint> points,
-                          PartnerRule rule, PointDouble position, double angle, double scale,
-                          double radius) {
-  const Placement place(position, angle, scale);
-  const double clockwise = angle == 0 ? 0 : 360 - angle;
-  const int reversal = rule == PartnerRule::kReversedDirection ? 180 : 0;
-  AffineFit fit;
-  for (const auto& [point, learnt] : points) {
-    std::optional<int> direction;
-    if (rule != PartnerRule::kNearest)
-      direction = int(PositiveRemainder(int(learnt - clockwise) + reversal, 360));
-    if (const auto partner = FindPartner(target, place(point), direction, radius))
-      fit.Add(point, *partner - position);
-  }
-  return fit;
-}
-
-// The axis whose turn is the part's: the x axis, or the long one of a part that spreads over twice
-// as far along it as across. The pairs at its long sides tell only how that axis turns.
-PointDouble GuidingAxis(std::span<const DirectedPoint> points) {
-  constexpr double kLong = 2;
-  const auto places = std::views::transform(points, &DirectedPoint::at);
-  const PointDouble middle = CentroidOf(places);
-  Scatter spread;
-  for (const PointDouble place : places) spread.Add(place - middle);
-  const double sum = spread.xx + spread.yy, x = spread.xx - spread.yy, y = 2 * spread.xy;
-  const double difference = std::hypot(x, y);
-  if (sum + difference <= kLong * kLong * (sum - difference)) return {1, 0};
-  const double angle = std::atan2(y, x) / 2;
-  return {std::cos(angle), std::sin(angle)};
+// Unit vectors across the template's edge at each point, by its direction where it has one.
+std::vector<PointDouble> WaysAcrossEdges(std::span<const DirectedPoint> points, PartnerRule rule) {
+  if (rule == PartnerRule::kNearest)
+    return WaysAcross(points.size(), [&](size_t i) { return points[i].at; });
+  std::vector<PointDouble> ways;
+  for (const DirectedPoint& point : points)
+    ways.push_back(TurnedCounterClockwise({0, -1}, ToRadians(point.direction)));
+  return ways;
 }
 
 }  // namespace
@@ -67,24 +42,33 @@ PointDouble GuidingAxis(std::span<const DirectedPoint> points) {
 void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
                 PartnerRule rule, int iterations, double convergence, GeometricMatch& match) {
   const double settled = convergence > 0 ? convergence * convergence : 1e-6;
-  const PointDouble axis = GuidingAxis(points);
+  const std::vector<PointDouble> across = WaysAcrossEdges(points, rule);
+  const int reversal = rule == PartnerRule::kReversedDirection ? 180 : 0;
   double angle = match.angle, scale = match.scale;
   const double reach = std::max(scale, 1.0), firstRadius = reach * kFirstRadius;
   for (int i = 0; i < std::min(iterations, kMostIterations); ++i) {
     const PointDouble position = ToDouble(match.position);
-    const AffineFit fit = CollectPartners(target, points, rule, position, angle, scale,
-                                          i == 0 ? firstRadius : reach * kLaterRadius);
-    if (fit.count() < kLeastPairedShare * points.size()) break;
-    const auto map = fit.Solve();
-    if (!map || map->Determinant() <= DBL_EPSILON) continue;
-    const double newScale = std::sqrt(map->Determinant());
-    const PointFloat newPosition = ToFloat(position + map->shift);
+    const Placement place(position, angle, scale);
+    const double clockwise = angle == 0 ? 0 : 360 - angle;
+    PoseCorrection correction;
+    for (size_t k = 0; k < points.size(); ++k) {
+      std::optional<int> direction;
+      if (rule != PartnerRule::kNearest)
+        direction = int(PositiveRemainder(int(points[k].direction - clockwise) + reversal, 360));
+      const PointDouble at = place(points[k].at);
+      if (const auto partner =
+              FindPartner(target, at, direction, i == 0 ? firstRadius : reach * kLaterRadius))
+        correction.Add(at - position, place.turn(across[k]), *partner - at);
+    }
+    if (correction.count() < std::max(1.0, kLeastPairedShare * points.size())) break;
+    correction.Solve();
+    const PointFloat newPosition = ToFloat(position + correction.Shift());
     const double moved = SquaredLength(ToDouble(newPosition) - position);
     if (moved < firstRadius * firstRadius &&
-        std::abs(newScale - scale) <= kLargestScaleChange * scale) {
+        std::abs(correction.Growth() - 1) <= kLargestScaleChange) {
       match.position = newPosition;
-      scale = newScale;
-      angle = WithinOneTurn(ToDegrees(map->TurnOf(axis)));
+      scale *= correction.Growth();
+      angle = WithinOneTurn(angle + ToDegrees(correction.Turn()));
     }
     if (moved < settled) break;
   }

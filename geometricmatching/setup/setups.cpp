@@ -27,11 +27,9 @@ CurveOptions Validated(const CurveOptions* options) {
   return *options;
 }
 
-void AppendAngleRange(std::vector<FloatInterval>& ranges, double low, double high,
-                      bool ofEdgePoints) {
+void AppendAngleRange(std::vector<FloatInterval>& ranges, double low, double high) {
   ThrowUnless(std::isfinite(low) && std::isfinite(high), kBadMatchSetup);
-  const double start = ofEdgePoints && low == 360 ? 360 : WithinOneTurn(-high) + 0.0;
-  const double end = ofEdgePoints && high == 360 ? 360 : WithinOneTurn(-low) + 0.0;
+  const double start = WithinOneTurn(-high) + 0.0, end = WithinOneTurn(-low) + 0.0;
   if (high - low >= 360 || (start == end && low != high)) {
     ranges.emplace_back(0, 360);
   } else if (start > end) {
@@ -85,7 +83,7 @@ MatchSetup<Block>::MatchSetup(const MatchRequest& request) : subpixel(request.su
   bool hasScale = false, hasOcclusion = false;
   for (const auto& [kind, low, high] : request.ranges) {
     if (kind == OVRA_RANGE_ANGLE) {
-      AppendAngleRange(angleRanges, low, high, kOfEdgePoints<Block>);
+      AppendAngleRange(angleRanges, low, high);
     } else if (kind == OVRA_RANGE_SCALE) {
       ThrowUnless(!std::exchange(hasScale, true), kGeometricTooManyScaleRanges);
       ThrowUnless(LiesInOrder(low, high, HUGE_VAL), kGeometricBadScaleRange);

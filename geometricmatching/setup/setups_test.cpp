@@ -41,10 +41,14 @@ TEST(GeometricSetups, AngleRangesBecomeClockwise) {
   using Ranges = std::vector<FloatInterval>;
   const auto stored = [](double low, double high) {
     const MatchRangeEntry range{OVRA_RANGE_ANGLE, low, high};
-    return GPM_MatchSetupData({.ranges = {&range, 1}}).angleRanges;
+    const MatchRequest request{.ranges = {&range, 1}};
+    EXPECT_EQ(GHT_MatchSetupData(request).angleRanges, GPM_MatchSetupData(request).angleRanges);
+    return GPM_MatchSetupData(request).angleRanges;
   };
   EXPECT_EQ(stored(-10, 20), (Ranges{{340, 360}, {0, 10}}));
   EXPECT_EQ(stored(30, 30), (Ranges{{330, 330}}));
+  EXPECT_EQ(stored(270, 360), (Ranges{{0, 90}}));
+  EXPECT_EQ(stored(360, 370), (Ranges{{350, 360}, {0, 0}}));
   EXPECT_EQ(stored(0, 720), (Ranges{{0, 360}}));
   EXPECT_EQ(stored(-180, 270), (Ranges{{0, 360}}));
   EXPECT_EQ(StatusOf([&] { stored(NAN, 1); }), kBadMatchSetup);

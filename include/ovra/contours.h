@@ -19,7 +19,9 @@ typedef enum ContourDirection_enum {
   OVRA_CONTOUR_TOP_TO_BOTTOM = 2,
   OVRA_CONTOUR_BOTTOM_TO_TOP = 3,
   /* These four are for an annulus. */
-  OVRA_CONTOUR_OUTWARDS = 4, /* finds nothing if the inner arc is shorter than the search step */
+  /* Finds nothing if the inner arc is shorter than twice the search step, by default 30 pixels, or
+   * a whole circle than the step. */
+  OVRA_CONTOUR_OUTWARDS = 4,
   OVRA_CONTOUR_INWARDS = 5,
   OVRA_CONTOUR_COUNTER_CLOCKWISE = 6,
   OVRA_CONTOUR_CLOCKWISE = 7

@@ -1,9 +1,11 @@
 /* Finding parts by their features: circles, arcs, corners, legs, rectangles, lines and closed
  * curves. It suits parts of plain outline with clear edges, and finds several kinds in one search.
- * Grooves across a shaft cut its outline into short bars, which are taken now for rectangles and
- * now for legs: of 300 grooved pins and shafts of four kinds, 14 were missed and 21 lay 2 to 13
- * pixels off along their axis. To sort such parts, search for each kind by ovraMatchPattern4 and
- * keep the best of the matches that overlap: that placed all 300.
+ * Bent wires and strips are not for it: of 1,200 poses at a width of 2 to 12 pixels 176 were
+ * missed, and by ovraMatchPattern4 none. Grooves across a shaft cut its outline into short bars,
+ * which are taken now for rectangles and now for legs: of 300 grooved pins and shafts of four
+ * kinds, 14 were missed and 21 lay 2 to 13 pixels off along their axis. To sort such parts, search
+ * for each kind by ovraMatchPattern4 and keep the best of the matches that overlap: that placed all
+ * 300.
  *
  * Images are U8. Positions, angles, options and results are those of ovra/geometric_match.h, which
  * also tells what a calibration that is not linear does to a search, but:
@@ -21,6 +23,10 @@
  *   (ovraLearnGeometricPattern3). A round part whose turn shows in a notch or a flat alone is
  *   mostly some degrees off, and 29 of 300 with a notch were more than 25 off;
  *   ovra/geometric_match.h tells how to find its angle.
+ *
+ * For parts of plain outline, switch on OVRA_GEOMETRIC_OCCLUSION with a `maximumOcclusion` of 10.
+ * It admits the same parts as without, and verifies more of them: of 500 poses of discs with three
+ * bars 7 were then not found instead of 14, in no more time.
  *
  * Every curve of the template counts: mask out pieces of neighbours, or they are missed in the
  * image as occlusion, of which 10 percent pass while that mode is off.

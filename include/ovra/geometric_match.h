@@ -7,11 +7,11 @@
  *
  * Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
  *
- * For the exact pose of a part that is neither hidden nor scaled, begin with ovraMatchPattern4
- * (ovra/pattern_match.h) and its options 103 = 1 and 104 = 100. Of 2,000 poses of ten plain parts
- * it leaves 0.1 % more than a pixel or a degree off, feature templates with subpixel curves 1.2 %,
- * and edge points 41 %. For a round part whose turn shows in a notch alone, add 100 = 2: feature
- * templates and edge points find fewer than half of such angles.
+ * Edge points are for parts of 20 pixels and more. For smaller ones use ovraMatchPattern4
+ * (ovra/pattern_match.h) with its options 103 = 1 and 104 = 100: of 720 poses of parts 12 pixels
+ * long, edge points miss 264 and turn 152 wrongly, and grey values turn 29. For a round part whose
+ * turn shows in a notch alone, use it with 100 = 2: edge points find half of such angles by default
+ * and nine in ten with the five options below, feature templates fewer than half.
  *
  * The defaults for edge points are made for speed. TO FIND EVERY PART, SET THESE FIVE:
  *
@@ -19,24 +19,27 @@
  *
  * As a list they are {22, 0}, {15, 0}, {18, -1}, {23, 10}, {24, 10}. Give it to
  * ovraMatchGeometricPattern5, or store it with the template for the other searches by
- * ovraSetAdvancedGeometricPatternOptions. Of 4,000 poses of 40 plain parts, each alone on a plain
+ * ovraSetAdvancedGeometricPatternOptions. Of 3,600 poses of 36 plain parts, each alone on a plain
  * ground:
  *
- *                                         not found      over 1 off   over 2 off   time
- *   defaults                              0.9 %          a third                   1
- *   the five                              none           22 %         5 %          2 to 3
- *   the five, `subsamplingFactor` 1       none           12 %         2 %          5 to 10
- *   80 to 120 percent, defaults           2 %            40 %
- *   80 to 120 percent, the five           none           23 %
+ *                                  not found   at a wrong turn   over 1 off   time
+ *   defaults                       1 %         6 %               0.6 %        1
+ *   the five                       none        3 %               none         2
+ *   80 to 120 percent, defaults    2 %         7 %               2 %          2
+ *   80 to 120 percent, the five    0.2 %       3 %               0.3 %        4
  *
- * "Off" is in pixels or degrees. Of one plate the defaults miss 13 %. With scale, a
- * `subsamplingFactor` of 1 is no more exact: leave it at 0. Keep the two factors with the other
- * three, or repeats of the strongest part fill the lists as soon as several are wanted.
+ * "Off" is in pixels or degrees. The defaults miss a third of the turns of a hexagon with one hole,
+ * and turn a fifth of the logos in a ring wrongly, the five one in 240. A `subsamplingFactor` of 1
+ * only takes longer. Keep the two factors with the other three, or repeats of the strongest part
+ * fill the lists as soon as several are wanted.
  *
- * When more matches are asked for than there are parts, a part may come again, turned and with a
- * score of up to 970. Add {26, 3}, which scores by the edge fit alone: of 128 brackets and plates
- * that partly hid each other, searched with the occlusion mode and a minimum score of 800, it gave
- * each one once, where the five gave 127 repeats as well.
+ * WHERE A SMALL HOLE TELLS THE TURN, LEARN WITH A `rowStep` AND `columnStep` OF 5. One below 30
+ * pixels may lie between the default's seed rows and columns, and is not learnt then. That leaves
+ * 0.3 % at a wrong turn with the five, and 3 % by default.
+ *
+ * Where parts touch or hide each other, more matches than there are parts bring wrong ones at
+ * scores of over 800. Add {26, 3}, which scores by the edge fit alone: beside 1,728 such parts the
+ * five gave 874 wrong matches, and 121 with it.
  *
  * A hidden end of a part may leave its position a pixel off.
  *
@@ -47,9 +50,11 @@
  * 0.4 to 0.6.
  *
  * Under a calibration that is not linear, the corrected image is searched. Angle ranges, or a
- * search without rotation, then limit the angle in the real world. Parts outside the correction
- * region are not found. With OVRA_SCALE_TO_FIT and turned axes, parts are smaller there than their
- * template: at a turn of 45 degrees none of 8 was found.
+ * search without rotation, then limit the angle in the real world. `pixel.angle` is that angle too,
+ * plus the one of the axes. At a tilt of 15 degrees it is up to 2 degrees off the match's own pixel
+ * corners, and 4 at 25: for the angle in the picture, take it from these. Parts outside the
+ * correction region are not found. With OVRA_SCALE_TO_FIT and turned axes, parts are smaller there
+ * than their template: at a turn of 45 degrees none of 8 was found.
  *
  * Every edge in a template's image is learnt, also those of neighbouring parts: mask them.
  *
@@ -100,7 +105,7 @@ typedef struct GHTAdvancedMatchOptions_struct {
   /* Of two candidates that are nearer than all of the first three limits, or overlap more than the
    * fourth, the weaker goes. -1 is no limit. */
   double duplicateDistance;   /* [15: 20] pixels */
-  double duplicateAngle;      /* [16: 10] up to 360 */
+  double duplicateAngle;      /* [16: 10] up to 360, which any two angles are */
   double duplicateScale;      /* [17: 10] percent */
   double duplicateOverlap;    /* [18: 80] percent, up to 100 */
   int32_t skipPoseRefinement; /* [19: 0] */
@@ -108,13 +113,17 @@ typedef struct GHTAdvancedMatchOptions_struct {
   int32_t contrastMode;       /* [21: 0] 0 as learnt, 1 reversed, 2 either */
   int32_t searchMode; /* [22: 1] 0 all edge points every 3 degrees, 1 two thirds of them every 5,
                          2 a third every 6 */
-  uint32_t candidateFactor; /* [23: 0] coarse candidates kept for each match wanted; 0 is 2 */
-  uint32_t resultFactor;    /* [24: 0] the same for the candidates that are refined */
+  /* [23: 0] coarse candidates kept for each match wanted; 0 is 2. Above 10 it
+   * counts only up to `candidateListSize`. */
+  uint32_t candidateFactor;
+  uint32_t resultFactor; /* [24: 0] the same for the candidates that are refined */
 } GHTAdvancedMatchOptions_struct;
 
 typedef struct GHTAdvancedMatchOptions2_struct {
   GHTAdvancedMatchOptions_struct common;
-  uint32_t contourIterations; /* [25: 0] up to 1000 that fit a contour template to its contour */
+  /* [25: 0] up to 1000 that fit a contour template to its contour. 2 take good parts from 0.3 to
+   * 0.08 pixel off, on average, and more change nothing. */
+  uint32_t contourIterations;
   /* [26: 0] 2k - 1 makes the score the mean of the scores in k, a sum of 1 for edge proximity, 2
    * for edge fit and 4 for correlation; 2k takes the plain score in too. */
   uint32_t scoreMode;
@@ -130,7 +139,8 @@ typedef struct GeometricMatchResult_struct {
   PointFloat corners[4];    /* the template's top left, top right, bottom right and bottom left */
   int32_t contrastReversed; /* comes with the correlation score */
   float occlusion;          /* percent of the template's edge that was not found */
-  float edgeFitScore;       /* how near the template's edges lie to the image's; not in mode 2 */
+  /* How near the template's edges lie to the image's; in mode 2 only if `scoreMode` takes it. */
+  float edgeFitScore;
   float edgeProximityScore; /* how near the image's edges lie to the template's */
   float correlationScore;   /* of the grey values, without its sign */
 } GeometricMatchResult_struct;

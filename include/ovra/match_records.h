@@ -35,8 +35,10 @@ typedef struct MatchPatternOptions_struct {
 } MatchPatternOptions_struct;
 
 typedef struct PatternMatchRecord {
-  PointFloat position; /* the template's centre, moved by its match offset */
-  float rotation;      /* degrees, from 0 to below 360 */
+  /* The template's centre. Only ovraMatchPattern4 moves it by the match offset, and turns it by the
+   * angle offset; ovraMatchPattern3 and ovraRefineMatches report it as it is. */
+  PointFloat position;
+  float rotation; /* degrees, from 0 to below 360 */
   float scale;
   float score;          /* 0 to 1000 */
   PointFloat corner[4]; /* the template's top left, top right, bottom right and bottom left */

@@ -109,11 +109,11 @@ Points TestSubsamplingFactor(const GRImage_struct* image, const CurveOptions& op
 }
 
 std::vector<AngleRange> LearntAngleRanges(const GHTLearnOptions& options) {
-  if (options.maximumAngle - options.minimumAngle >= 360) return {{0, 360}};
-  const int start =
-      options.minimumAngle == 360 ? 360 : int(WithinOneTurn(-options.maximumAngle)) % 360;
-  const int end =
-      options.maximumAngle == 360 ? 360 : int(WithinOneTurn(-options.minimumAngle)) % 360;
+  const double span = options.maximumAngle - options.minimumAngle;
+  // A range that ends at 360 has always served searches of the whole circle.
+  if (span >= 360 || (span > 0 && options.maximumAngle == 360)) return {{0, 360}};
+  const int start = int(WithinOneTurn(-options.maximumAngle)) % 360;
+  const int end = int(WithinOneTurn(-options.minimumAngle)) % 360;
   if (start > end) return {{0, end}, {start, 360}};
   if (start == end && options.minimumAngle != options.maximumAngle) return {{0, 360}};
   return {{start, end}};

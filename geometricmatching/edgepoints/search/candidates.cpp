@@ -63,8 +63,10 @@ Point_struct CellOf(const GeometricMatch& candidate, const GHTTemplateLevel& lev
 // The angles of the search's grid that lie in or near the requested ranges; all are learnt.
 std::vector<int> SearchedAngles(const Search& search, const AngleMask& learnt) {
   // A range that was learnt up to 0 ends with 359.
-  if (!search.setup.RotationInvariant()) return {learnt[0] ? 0 : 359};
-  const AngleMask requested = AngleMaskOf(search.setup.angleRanges);
+  const int upright = learnt[0] ? 0 : 359;
+  if (!search.setup.RotationInvariant()) return {upright};
+  AngleMask requested = AngleMaskOf(search.setup.angleRanges);
+  if (requested[0]) requested.set(upright);
   const int half = search.AngleStep() / 2;
   AngleMask mask = requested;
   for (int angle = 0; angle < 360; angle += requested[angle] ? half + 2 : 1) {
@@ -189,7 +191,10 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
                             search.Extent().y / int(level.factor)};
   const auto voters = VotersIn(edges, {1, 1}, {extent.x - 2, extent.y - 2}, options.contrastMode);
   const int spread = firstRow == lastRow ? ComputeGHTVoteSpread(search, poses.At(firstRow, 0)) : 3;
-  const size_t capacity = std::max<size_t>(2 * search.matchCount, options.candidateListSize);
+  constexpr uint32_t kMostPerMatch = 10;  // dropping repeats takes time by the square of it
+  const size_t capacity = std::max<size_t>(
+      options.candidateListSize,
+      search.CandidateCount(std::clamp(options.candidateFactorOverride, 2u, kMostPerMatch)));
   const double nearby = std::trunc(search.DuplicateDistance());
 
   Matches candidates;

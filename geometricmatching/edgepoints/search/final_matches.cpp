@@ -60,20 +60,64 @@ bool IsNearDuplicateMatch(const GeometricMatch& a, const GeometricMatch& b, doub
          std::ranges::find_first_of(a.corners, b.corners, near) != a.corners.end();
 }
 
-Matches Accept(const Search& search, const Matches& candidates) {
+// The score tells how near the edges lie that were found, and not how many were not.
+float ScoreOfAllEdges(const GeometricMatch& match) { return match.score * (100 - match.occlusion); }
+
+// Whether two matches lie on one part, which looks much the same at both angles.
+class OtherTurns {
+ public:
+  OtherTurns(GreyPlane templateEdges, std::span<const DirectedPoint> points, TemplateSize size)
+      : templateEdges_(templateEdges), points_(points), size_(size) {}
+
+  bool operator()(const GeometricMatch& a, const GeometricMatch& b) const {
+    constexpr double kLeastTurn = 10, kLeastShare = 0.75;
+    const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
+    if (PointLength(way) > a.scale * size_.Reach() ||
+        std::abs(SignedAngle(b.angle - a.angle)) < kLeastTurn)
+      return false;
+    const PointDouble centre = Placement({}, -a.angle, 1 / a.scale)(way) + size_.ReferencePoint();
+    const Placement seenFromA(centre, b.angle - a.angle, b.scale / a.scale);
+    const auto isShared = [&](const DirectedPoint& point) { return HasEdge(seenFromA(point.at)); };
+    return std::ranges::count_if(points_, isShared) >= kLeastShare * points_.size();
+  }
+
+ private:
+  bool HasEdge(PointDouble at) const {
+    constexpr int kReach = 3;
+    const Point_struct pixel{RoundedIndex(at.x), RoundedIndex(at.y)};
+    for (int y = std::max(pixel.y - kReach, 0);
+         y <= std::min(pixel.y + kReach, templateEdges_.height - 1); ++y) {
+      for (int x = std::max(pixel.x - kReach, 0);
+           x <= std::min(pixel.x + kReach, templateEdges_.width - 1); ++x)
+        if (templateEdges_(x, y)) return true;
+    }
+    return false;
+  }
+
+  GreyPlane templateEdges_;
+  std::span<const DirectedPoint> points_;
+  TemplateSize size_;
+};
+
+bool IsAdmitted(const Search& search, const GeometricMatch& match) {
+  return match.score >= search.minimumScore && IsOcclusionAdmitted(search.setup, match);
+}
+
+Matches Accept(const Search& search, const Matches& candidates, const OtherTurns& areTurns) {
   Matches accepted;
   for (const GeometricMatch& match : candidates) {
-    if (match.score < search.minimumScore || !IsOcclusionAdmitted(search.setup, match)) continue;
+    if (!IsAdmitted(search, match)) continue;
+    const auto isTwin = [&](const GeometricMatch& other) {
+      return IsNearDuplicateMatch(other, match, search.DuplicateDistance()) ||
+             areTurns(other, match);
+    };
+    const auto isBetterTwin = [&](const GeometricMatch& other) {
+      return ScoreOfAllEdges(other) >= ScoreOfAllEdges(match) && isTwin(other);
+    };
+    if (std::ranges::any_of(accepted, isBetterTwin)) continue;
+    std::erase_if(accepted, isTwin);
     const size_t place =
         std::ranges::count_if(accepted, [&](auto& other) { return other.score >= match.score; });
-    if (place >= search.matchCount) continue;
-    const auto twin = std::ranges::find_if(accepted, [&](const GeometricMatch& other) {
-      return IsNearDuplicateMatch(other, match, search.DuplicateDistance());
-    });
-    if (twin != accepted.end()) {
-      if (match.score <= twin->score) continue;
-      accepted.erase(twin);
-    }
     accepted.insert(accepted.begin() + place, match);
   }
   if (accepted.size() > search.matchCount) accepted.resize(search.matchCount);
@@ -107,7 +151,7 @@ double SnappedAngle(double degrees) {
 }  // namespace
 
 Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>& edges,
-                         Matches candidates) {
+                         Matches candidates, std::span<const size_t> rivalOf) {
   const ImageTemplateModelGHTData& model = search.model;
   const GHTMatchOptions& options = search.setup.options;
   const ScoreMix mix(options.scoreMode);
@@ -135,19 +179,34 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
                  reversed ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
                  kIterations, kConvergence, match);
     }
-    if (search.Mode() == kQuickSearch) ScoreByPartners(index, points, match);
+    const bool quick = search.Mode() == kQuickSearch;
+    if (quick) ScoreByPartners(index, points, match);
     LimitPose(search.setup, match);
-    if (search.Mode() != kQuickSearch)
-      ComputeCurveCoverageScore(targetEdges, model.edgeModels, match);
+    if (!quick || mix.fit) {
+      GeometricMatch covered = match;  // a quick search keeps the score of its partners
+      ComputeCurveCoverageScore(targetEdges, model.edgeModels, covered);
+      match.edgeFitScore = covered.edgeFitScore;
+      if (!quick) match.score = covered.score, match.occlusion = covered.occlusion;
+    }
     addScores(match, mix.proximity, mix.correlation);
     match.score = mix.Of(match);
   });
-  Matches matches = Accept(search, candidates);
+  const OtherTurns areTurns(templateEdges, points, model.size);
+  const size_t count = candidates.size() - rivalOf.size();
+  for (size_t i = 0; i < rivalOf.size(); ++i) {
+    const GeometricMatch& rival = candidates[count + i];
+    GeometricMatch& candidate = candidates[rivalOf[i]];
+    if (ScoreOfAllEdges(rival) > ScoreOfAllEdges(candidate) &&
+        (areTurns(candidate, rival) || !IsAdmitted(search, candidate)))
+      candidate = rival;
+  }
+  candidates.resize(count);
+  SetCandidateCorners(candidates, model.size);
+  Matches matches = Accept(search, candidates, areTurns);
   ForEachInParallel(matches, model.correlation.points.size() * 100, [&](GeometricMatch& match) {
     addScores(match, options.computeEdgeProximityScore && !mix.proximity,
               options.computeCorrelationScore && !mix.correlation);
   });
-  SetCandidateCorners(matches, model.size);
   return matches;
 }
 

@@ -59,6 +59,34 @@ Matches TraceAndVote(const Search& search, std::span<const GHTTemplateLevel> lev
   return candidates;
 }
 
+// Votes do not tell which way round a part lies that looks much the same half a turn on. So the
+// dropped ones of `all` that lie on a candidate are appended as its rivals. Returns whose they are.
+std::vector<size_t> AppendRivals(const Search& search, const Matches& all, Matches& candidates) {
+  constexpr double kNearlyAsGood = 0.8;
+  constexpr size_t kMostOfEach = 8;
+  const auto lieTogether = [&](const GeometricMatch& a, const GeometricMatch& b) {
+    return PointLength(ToDouble(a.position) - ToDouble(b.position)) < search.model.size.Reach();
+  };
+  const std::span kept(candidates);
+  Matches rivals;
+  std::vector<size_t> rivalOf;
+  for (size_t i = 0; i < kept.size(); ++i) {
+    const auto isOnIt = [&](const GeometricMatch& other) { return lieTogether(other, kept[i]); };
+    if (std::ranges::any_of(kept.first(i), isOnIt)) continue;  // the better one has the rivals
+    const size_t most = rivals.size() + kMostOfEach;
+    for (const GeometricMatch& other : all) {
+      if (rivals.size() == most || other.score < kNearlyAsGood * kept[i].score) break;
+      const auto isTheSame = [&](const GeometricMatch& candidate) {
+        return candidate.position == other.position && candidate.angle == other.angle;
+      };
+      if (isOnIt(other) && std::ranges::none_of(kept, isTheSame))
+        rivals.push_back(other), rivalOf.push_back(i);
+    }
+  }
+  candidates.insert(candidates.end(), rivals.begin(), rivals.end());
+  return rivalOf;
+}
+
 Matches FindMatches(const Search& search) {
   const GHTMatchOptions& options = search.setup.options;
   const auto levels = SearchedLevels(search);
@@ -76,9 +104,11 @@ Matches FindMatches(const Search& search) {
     });
     RefineGHTCandidatesOnLevel(search, levels[i], traced[i]->Index(), candidates);
   }
+  const Matches all = candidates;
   SuppressOverlappingMatches(candidates, options.duplicates, search.model.size,
                              search.setup.ScaleInvariant());
   KeepLeading(candidates, search.CandidateCount(options.resultFactorOverride), /*share=*/1);
+  const std::vector<size_t> rivalOf = AppendRivals(search, all, candidates);
 
   // A refinement may let a candidate grow and drift, and the scores look round it.
   traced.back()->DropPointsFarFrom(candidates, [&](float scale) {
@@ -87,7 +117,7 @@ Matches FindMatches(const Search& search) {
     return kGrowth * radius * scale + kDrift * std::max(scale, 1.f);
   });
   return RefineGHTMatches(search, traced.back()->EdgePoints(/*subpixel=*/true),
-                          std::move(candidates));
+                          std::move(candidates), rivalOf);
 }
 
 }  // namespace

@@ -64,9 +64,11 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
 // Moves each to the best place, angle and scale near it, and sorts them anew.
 void RefineGHTCandidatesOnLevel(const Search& search, const GHTTemplateLevel& level,
                                 const EdgePointIndex& edges, Matches& candidates);
-// Refines and scores the candidates, and keeps the best. `edges` are those of the full image.
+// Refines and scores the candidates, and keeps the best. `edges` are those of the full image. The
+// last candidates are rivals of earlier ones, one for each index in `rivalOf`: a rival only takes
+// the other's place, if it shows more of the part.
 Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>& edges,
-                         Matches candidates);
+                         Matches candidates, std::span<const size_t> rivalOf);
 // `image` is the caller's, of any depth.
 void PrepareGHTScoreMap(const Search& search, const GRImage_struct* image,
                         const GRImage_struct* templateImage, const Matches& matches);

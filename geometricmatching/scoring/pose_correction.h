@@ -1,0 +1,74 @@
+// The small move of a pose that brings edges onto their partners, from running sums.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "geometry/points.h"
+#include "geometry/solvers/factorisations.h"
+
+namespace GeometricMatching {
+
+// A pair tells only how far the edge lies across its own way. Along it, the partner is any point of
+// the same side.
+class PoseCorrection {
+ public:
+  // `arm` leads from the position to a point of the edge, `gap` from there to its partner, and the
+  // unit vector `across` stands on the edge.
+  void Add(PointDouble arm, PointDouble across, PointDouble gap) {
+    ++count_, squaredArms_ += SquaredLength(arm);
+    const double seen[] = {across.x, across.y, Cross(across, arm), Dot(across, arm)};
+    for (int i = 0; i < kUnknowns; ++i) {
+      for (int j = 0; j < kUnknowns; ++j) normal_(i, j) += seen[i] * seen[j];
+      solution_[i] += seen[i] * Dot(across, gap);
+    }
+  }
+  size_t count() const { return count_; }
+
+  // Once, after at least one pair. What no pair tells stays as it is, such as the turn of a disc.
+  void Solve() {
+    constexpr double kHold = 0.001;  // beside the share of the pairs that tell of a move
+    for (int i = 0; i < kUnknowns; ++i) normal_(i, i) += kHold * (i < 2 ? count_ : squaredArms_);
+    CholeskySolve(normal_, AsColumn(solution_));
+  }
+  PointDouble Shift() const { return {solution_[0], solution_[1]}; }
+  double Turn() const { return solution_[2]; }  // in radians, counter-clockwise on the screen
+  double Growth() const { return 1 + solution_[3]; }
+
+ private:
+  static constexpr int kUnknowns = 4;
+
+  size_t count_ = 0;
+  double squaredArms_ = 1;  // holds the turn even if all points lie on the position
+  DenseMatrix normal_{kUnknowns, kUnknowns};
+  std::array<double, kUnknowns> solution_{};
+};
+
+// For each of `count` points of curves, in their order, the unit vector across its curve; 0 for a
+// point without neighbours. `at` gives their places.
+std::vector<PointDouble> WaysAcross(size_t count, auto at) {
+  constexpr int kFarthest = 8;
+  constexpr double kShortest = 3, kLongest = 16;  // steps within a curve that tell of its way
+  std::vector<PointDouble> ways;
+  for (size_t i = 0; i < count; ++i) {
+    const auto stepTowards = [&](int direction) {
+      PointDouble step{};
+      for (int k = 1; k <= kFarthest && SquaredLength(step) < kShortest * kShortest; ++k) {
+        const size_t other = i + k * direction;  // past either end it is no index
+        if (other >= count) break;
+        const PointDouble next = at(other) - at(i);
+        if (SquaredLength(next) > kLongest * kLongest) break;
+        step = next;
+      }
+      return step;
+    };
+    const PointDouble along = stepTowards(1) - stepTowards(-1);
+    const double length = PointLength(along);
+    ways.push_back(length > 0 ? QuarterTurnClockwise(along) / length : PointDouble{});
+  }
+  return ways;
+}
+
+}  // namespace GeometricMatching
