@@ -7,6 +7,7 @@
 #include "geometricmatching/features/corner.h"
 #include "geometricmatching/features/linear/linear_features.h"
 #include "geometricmatching/features/round_features.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace GeometricMatching {
 
@@ -22,7 +23,7 @@ struct FeatureContainers {
   std::vector<Line> lines;
   std::vector<Circle> circles;
   std::deque<ParallelLines> parallelLines;  // pointed at while it still grows
-  std::vector<PairOfParallelLines> pairs;
+  LargeVector<PairOfParallelLines> pairs;
   std::vector<Rectangle> rectangles;
   std::vector<Leg> legs;
   std::vector<ConstCurve> arcs;

@@ -106,7 +106,7 @@ double GapBetween(const ParallelLines& a, const ParallelLines& b, double midline
 
 void MakePairOfParallelLines(const ParallelLines& narrow, const ParallelLines& wide,
                              const PairOfParallelLinesOptions& options,
-                             std::vector<PairOfParallelLines>& list) {
+                             LargeVector<PairOfParallelLines>& list) {
   const LineSegment first = narrow.Midline();
   LineSegment second = wide.Midline();
   if (!first.IsFacing(second)) return;
