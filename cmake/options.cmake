@@ -39,14 +39,13 @@ endif()
 
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
-find_package(TBB REQUIRED)
 pkg_check_modules(CODECS REQUIRED IMPORTED_TARGET libpng libjpeg libtiff-4 libopenjp2 zlib)
 
 # What every C++ file of the project is compiled with.
 add_library(zr_options INTERFACE)
 target_include_directories(zr_options INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 target_link_libraries(zr_options INTERFACE
-  TBB::tbb PkgConfig::CODECS Threads::Threads ${CMAKE_DL_LIBS})
+  PkgConfig::CODECS Threads::Threads ${CMAKE_DL_LIBS})
 target_compile_options(zr_options INTERFACE
   # Results have the same bits on every processor: no fused multiply-add.
   -ffp-contract=off

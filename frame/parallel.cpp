@@ -18,8 +18,7 @@ struct ThreadState {
   FloatMode floatMode = GetFloatMode();
   LockOwner* lockOwner = CurrentLockOwner();
 
-  // Returns the state that this thread had. The scheduler's threads also serve the application,
-  // so they get it back.
+  // Returns the state that this thread had. It gets it back, as loops of the services install none.
   ThreadState Install() const {
     const ThreadState own{GetThreadCore(), GetEncoding(), SetGWRTEngineHandle(module),
                           GetFloatMode(), ExchangeLockOwner(lockOwner)};

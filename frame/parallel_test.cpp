@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <pthread.h>
-#include <tbb/parallel_for.h>
 
 #include <atomic>
 #include <cfenv>
@@ -86,29 +85,42 @@ TEST(ParallelThreads, WorkersMayLockWhatTheCallerHolds) {
   EXPECT_EQ(RunSlowParts([&] { const ScopedImageObjectLock again(image); }), kSuccess);
 }
 
-// Such a task would pass the locks of the call that it interrupts.
-TEST(Parallel, AWaitingCallerTakesUpNoTaskOfTheApplication) {
-  static thread_local bool insideCall = false;
-  const auto task = [](int) {
-    EXPECT_FALSE(std::exchange(insideCall, true));
+// Such a part would pass the locks of the one that it interrupts.
+TEST(ParallelThreads, APartThatWaitsTakesUpNoOther) {
+  static thread_local bool insidePart = false;
+  RunOnCores(100, 1, [](size_t, size_t) {
+    EXPECT_FALSE(std::exchange(insidePart, true));
     RunOnCores(2, 1, [](size_t part, size_t) { std::this_thread::sleep_for(part ? 3ms : 1ms); });
-    insideCall = false;
-  };
-  for (int round = 0; round < 30; ++round)
-    tbb::parallel_for(0, 12, task, tbb::simple_partitioner());
+    insidePart = false;
+  });
 }
 
 TEST(ParallelThreads, TheNumberOfCoresChangesOnlyBetweenLoops) {
   const uint32_t all = GetNumCores();
+  if (all == 1) GTEST_SKIP() << "there is one core";
+  const auto elsewhere = [](auto function) { return std::async(std::launch::async, function); };
   std::future<uint32_t> change;
+  std::promise<void> begun, ended;
+  std::future<void> laterLoop;
   {
     const CoreCountHold hold = LockNumCoresForDuration();
-    change = std::async(std::launch::async, SetNumCores, 1);
+    change = elsewhere([] { return SetNumCores(1); });
+    while (elsewhere([] { return GetNumCores(); }).get() == all) std::this_thread::yield();
+    laterLoop = elsewhere([&] {
+      const CoreCountHold later = LockNumCoresForDuration();
+      EXPECT_EQ(GetNumCores(), 1u);
+      begun.set_value();
+      ended.get_future().wait();
+    });
+    begun.get_future().wait();
     EXPECT_EQ(RunSlowParts([] { EXPECT_EQ(SetNumCores(1), 0u); }), kSuccess);
-    EXPECT_EQ(GetNumCores(), all);
+    EXPECT_EQ(RunSlowParts([=] { EXPECT_EQ(GetNumCores(), all); }), kSuccess);
+    EXPECT_EQ(change.wait_for(0s), std::future_status::timeout);
   }
+  EXPECT_EQ(change.wait_for(10s), std::future_status::ready) << "it waits for the later loop";
+  ended.set_value();
   EXPECT_EQ(change.get(), 1u);
-  EXPECT_EQ(SetNumCores(UINT32_MAX), GetProcessorCount());
+  EXPECT_EQ(SetNumCores(UINT32_MAX), all);
 }
 
 }  // namespace

@@ -1,9 +1,13 @@
 /* The C interface. Start with ovra/types.h, ovra/images.h and ovra/errors.h.
  *
  * Every function may be called from any thread: a call locks its images, shared for reading and
- * alone for writing. A function that fails returns 0 or NULL, and ovraGetLastError tells why.
- * Whatever a function hands out is released with ovraDispose. Where options may be NULL, the header
- * says what that stands for; otherwise fill them in. */
+ * alone for writing. A child of fork can hang if another thread was in a call at that moment, and
+ * works on one core if the library was in use before: fork before the threads start, or let the
+ * child run a program of its own.
+ *
+ * A function that fails returns 0 or NULL, and ovraGetLastError tells why. Whatever a function
+ * hands out is released with ovraDispose. Where options may be NULL, the header says what that
+ * stands for; otherwise fill them in. */
 #pragma once
 
 #include "ovra/acquisition.h"

@@ -32,6 +32,7 @@ TEST(ImageExportsThreads, ANewImageIsUnlockedAndTellsWhatItWasGiven) {
 }
 
 TEST(ProcessExports, CoresAreSetQueriedAndRestored) {
+  const uint32_t all = GetNumCores();
   HostError error;
   uint32_t cores = 0;
   GW_MulticoreOptions(OVRA_SET_CORES, 1, &cores, &error);
@@ -42,7 +43,7 @@ TEST(ProcessExports, CoresAreSetQueriedAndRestored) {
   EXPECT_TRUE(ovraMulticoreOptions(OVRA_GET_CORES, &cores));
   EXPECT_EQ(cores, 1u);
   EXPECT_TRUE(ovraMulticoreOptions(OVRA_USE_ALL_CORES, &cores));
-  EXPECT_EQ(cores, GetProcessorCount());
+  EXPECT_EQ(cores, all);
   EXPECT_GE(GetSystemNumCores(), int(cores));
   EXPECT_EQ(Outcome(ovraMulticoreOptions(OVRA_GET_CORES, nullptr)), kNullPointer);
   const CoreCountHold insideALoop = LockNumCoresForDuration();

@@ -15,7 +15,6 @@ namespace {
 
 Status MulticoreOperation(uint32_t operation, uint32_t requested, uint32_t& cores) {
   if (operation > OVRA_USE_ALL_CORES) return kBadMulticoreOperation;
-  EnsureTBBInitialized();
   if (operation == OVRA_GET_CORES) {
     cores = GetNumCores();
   } else {

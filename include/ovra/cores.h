@@ -14,14 +14,15 @@
 
 typedef enum MulticoreOperation_enum {
   OVRA_GET_CORES = 0,
-  OVRA_SET_CORES = 1, /* for the whole process; waits for running calls */
+  OVRA_SET_CORES = 1, /* for the whole process; waits for the calls that run, not for later ones */
   OVRA_USE_ALL_CORES = 2
 } MulticoreOperation_enum;
 
 OVRA_BEGIN
 
 /* `operation` is a MulticoreOperation_enum. `*cores` is read by OVRA_SET_CORES only, where 0 or too
- * many means all; it always becomes the number now in force. Returns 1 or 0. */
+ * many means all; it always becomes the number now in force. Where the system limits the threads of
+ * a process, "all" are as many as it could have at the first call. Returns 1 or 0. */
 OVRA_API int ovraMulticoreOptions(uint32_t operation, uint32_t* cores);
 
 /* The logical processors of the machine, whether or not the process may use them all. */

@@ -1,94 +1,95 @@
 #include "platform/services/runtime/threads.h"
 
-#include <tbb/global_control.h>
-#include <tbb/info.h>
-#include <tbb/parallel_for.h>
-#include <tbb/task_arena.h>
+#include <pthread.h>
+#include <sched.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
-#include <optional>
-#include <thread>
-#include <vector>
+#include <utility>
 
+#include "platform/host/system.h"
 #include "platform/services/runtime/address_map.h"
 #include "platform/services/runtime/encoding.h"
+#include "platform/services/runtime/workers.h"
 
 namespace {
 
+uint32_t UsableProcessors() {
+  cpu_set_t usable;  // those of the process: the thread that calls may be bound to fewer
+  const bool known = sched_getaffinity(getpid(), sizeof usable, &usable) == 0;
+  return known ? CPU_COUNT(&usable) : OnlineProcessorCount();
+}
+
 thread_local ThreadTag threadTag = ThreadTag::kC;
-thread_local uint32_t holdsOfThisThread = 0;
+
+// The number of cores that a thread goes by while it holds it.
+struct HeldCoreCount {
+  uint32_t holds = 0, cores = 0;
+  bool era = false;  // it changes with the number
+};
+thread_local HeldCoreCount held;
 
 class CoreCountLock {
  public:
+  CoreCountLock();
   uint32_t count() const { return count_; }
+  Workers& workers() { return workers_; }
 
-  void Hold() {
-    std::unique_lock lock(mutex_);
-    // A change whose turn has come goes first, or loops in quick succession would starve it.
-    changed_.wait(lock, [&] { return holds_ > 0 || waitingChanges_ == 0; });
-    ++holds_;
-  }
-  void Release() {
+  HeldCoreCount Hold() {
     const std::lock_guard lock(mutex_);
-    if (--holds_ == 0) changed_.notify_all();
+    ++holds_[era_];
+    return {1, count_, era_};
+  }
+  void Release(bool era) {
+    const std::lock_guard lock(mutex_);
+    if (--holds_[era] == 0) released_.notify_all();
   }
 
+  void ForgetWorkers() {
+    workers_.Forget();
+    count_ = 1;
+  }
+
+  // Who holds the old number is waited for; who comes meanwhile gets the new one, or loops that
+  // overlap would keep this waiting for ever.
   uint32_t Set(uint32_t requested) {
+    const std::lock_guard oneAtATime(changing_);
     std::unique_lock lock(mutex_);
-    ++waitingChanges_;
-    changed_.wait(lock, [&] { return holds_ == 0; });
-    --waitingChanges_;
-    changed_.notify_all();
-    limit_.reset();
-    count_ = all_;
-    if (requested > 0 && requested < all_) {
-      limit_.emplace(tbb::global_control::max_allowed_parallelism, requested);
-      count_ = requested;
-    }
-    return count_;
+    const uint32_t all = workers_.count() + 1;
+    const uint32_t count = requested > 0 ? std::min(requested, all) : all;
+    count_ = count;
+    workers_.Limit(count - 1);
+    const bool before = std::exchange(era_, !era_);
+    released_.wait(lock, [&] { return holds_[before] == 0; });
+    return count;
   }
 
  private:
-  const uint32_t all_ = GetProcessorCount();
-  std::atomic<uint32_t> count_ = all_;
-  std::mutex mutex_;
-  std::condition_variable changed_;
-  uint32_t holds_ = 0, waitingChanges_ = 0;
-  std::optional<tbb::global_control> limit_;
+  Workers workers_{UsableProcessors() - 1};
+  std::atomic<uint32_t> count_ = workers_.count() + 1;
+  std::mutex changing_, mutex_;
+  std::condition_variable released_;
+  uint32_t holds_[2] = {};
+  bool era_ = false;
 };
 
-// Marks a worker as being inside a loop, whose caller has the hold.
-struct InsideLoop {
-  InsideLoop() { ++holdsOfThisThread; }
-  ~InsideLoop() { --holdsOfThisThread; }
-};
+CoreCountLock::CoreCountLock() {
+  pthread_atfork(nullptr, nullptr, [] { Immortal<CoreCountLock>().ForgetWorkers(); });
+}
 
-#ifdef __SANITIZE_THREAD__
-// The sanitizer cannot see how the prebuilt scheduler synchronises; plain threads show it.
-void RunParts(size_t parts, FunctionRef<void(size_t)> run) {
-  std::atomic<size_t> next = 0;
-  std::vector<std::jthread> workers(GetNumCores());
-  for (std::jthread& worker : workers) {
-    worker = std::jthread([&] {
-      for (size_t part; (part = next.fetch_add(1, std::memory_order_relaxed)) < parts;) run(part);
-    });
-  }
-}
-#else
-void RunParts(size_t parts, FunctionRef<void(size_t)> run) {
-  // Cancelling a task of the application that called us must not drop our parts, and they round
-  // as this thread does now.
-  using Context = tbb::task_group_context;
-  Context context(Context::isolated, Context::default_traits | Context::fp_settings);
-  // While it waits, this thread must not take up another task of the application: a call made
-  // there would count as the owner of our locks.
-  tbb::this_task_arena::isolate(
-      [&] { tbb::parallel_for(size_t{0}, parts, run, tbb::simple_partitioner(), context); });
-}
-#endif
+// Lets a worker go by the number that the loop's caller holds.
+class InsideLoop {
+ public:
+  explicit InsideLoop(const HeldCoreCount& caller) : own_(std::exchange(held, caller)) {}
+  ~InsideLoop() { held = own_; }
+  InsideLoop(const InsideLoop&) = delete;
+
+ private:
+  const HeldCoreCount own_;
+};
 
 }  // namespace
 
@@ -99,26 +100,26 @@ void SetThreadCore(ThreadTag tag) {
 
 ThreadTag GetThreadCore() { return threadTag; }
 
-uint32_t GetProcessorCount() { return std::max(tbb::info::default_concurrency(), 1); }
-
-void EnsureTBBInitialized() { Immortal<CoreCountLock>(); }
-
-uint32_t GetNumCores(WorkClass) { return Immortal<CoreCountLock>().count(); }
+uint32_t GetNumCores(WorkClass) {
+  return held.holds > 0 ? held.cores : Immortal<CoreCountLock>().count();
+}
 
 uint32_t SetNumCores(uint32_t requested) {
-  if (holdsOfThisThread > 0) return 0;  // it would wait for itself
-  uint32_t inForce = 0;
-  (void)StatusOf([&] { inForce = Immortal<CoreCountLock>().Set(requested); });
-  return inForce;
+  if (held.holds > 0) return 0;  // it would wait for itself
+  return Immortal<CoreCountLock>().Set(requested);
 }
 
 CoreCountHold LockNumCoresForDuration() {
-  if (holdsOfThisThread++ == 0) Immortal<CoreCountLock>().Hold();
+  if (held.holds > 0) {
+    ++held.holds;
+  } else {
+    held = Immortal<CoreCountLock>().Hold();
+  }
   return {};
 }
 
 CoreCountHold::~CoreCountHold() {
-  if (--holdsOfThisThread == 0) Immortal<CoreCountLock>().Release();
+  if (--held.holds == 0) Immortal<CoreCountLock>().Release(held.era);
 }
 
 void RunOnCores(size_t count, size_t grain, FunctionRef<void(size_t, size_t)> body) {
@@ -129,8 +130,8 @@ void RunOnCores(size_t count, size_t grain, FunctionRef<void(size_t, size_t)> bo
   const auto start = [&](size_t part) {
     return part * (count / parts) + std::min(part, count % parts);
   };
-  RunParts(parts, [&](size_t part) {
-    const InsideLoop inside;
+  Immortal<CoreCountLock>().workers().Run(parts, [&, caller = held](size_t part) {
+    const InsideLoop inside(caller);
     body(start(part), start(part + 1));
   });
 }

@@ -24,17 +24,14 @@ enum class WorkClass : uint32_t {
   kFlatField = 25,
 };
 
-// The logical processors that the process may use, and the default number of cores.
-uint32_t GetProcessorCount();
-// Has the scheduler count the processors, once; that count then stays. Each function below does
-// this by itself when it comes first.
-void EnsureTBBInitialized();
-// At least 1.
+// At least 1. By default the logical processors that the process may use, or as many as the system
+// lets it have threads when this is first needed.
 uint32_t GetNumCores(WorkClass workClass = WorkClass::kGeneral);
-// 0 restores the default. Waits for running loops; returns the number now in force, 0 on failure.
+// 0 restores the default. Waits for the loops that run, whose number stays; those that begin
+// meanwhile use the new one. Returns the number now in force, or 0 within a loop.
 uint32_t SetNumCores(uint32_t requested);
 
-// Keeps the number of cores fixed while it lives. Holds nest.
+// Keeps the number of cores fixed for this thread while it lives. Holds nest.
 class [[nodiscard]] CoreCountHold {
  public:
   ~CoreCountHold();
