@@ -67,17 +67,18 @@ Status ColorEqualizeImpl(const GRImage_struct* source, GRImage_struct* destinati
     RequireColour32(source);
     ThrowUnless(destination->type == source->type, kTypesDiffer);
     const int32_t mode = allPlanes ? NativeMode(source) : kColorHSL;
-    const AutoGRImage plane(OVRA_IMAGE_U8);
-    HistogramReport report;
-    for (int p = allPlanes ? 0 : 2; p < 3; ++p) {
-      GRImage_struct* planes[3] = {};
-      planes[p] = plane;
-      ThrowIfError(ExtractColorPlanes(source, planes[0], planes[1], planes[2], mode));
+    const AutoGRImage first(OVRA_IMAGE_U8), second(OVRA_IMAGE_U8), third(OVRA_IMAGE_U8);
+    GRImage_struct* const planes[] = {allPlanes ? first.get() : nullptr,
+                                      allPlanes ? second.get() : nullptr, third};
+    ThrowIfError(ExtractColorPlanes(source, planes[0], planes[1], planes[2], mode));
+    for (GRImage_struct* plane : planes) {
+      if (!plane) continue;
+      HistogramReport report;
       ThrowIfError(ComputeHistogramImpl(plane, nullptr, 256, {0, 255}, report));
       ThrowIfError(EqualizeImpl(plane, nullptr, plane, &report, {0, 255}));
-      ThrowIfError(ReplaceColorPlane(source, destination, planes[0], planes[1], planes[2], mode));
-      source = destination;  // its other planes are still the source's
     }
+    // Last, as the destination may be the source.
+    ThrowIfError(ReplaceColorPlane(source, destination, planes[0], planes[1], planes[2], mode));
   });
 }
 

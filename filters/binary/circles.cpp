@@ -101,8 +101,10 @@ Status FindCirclesImpl(const GRImage_struct* source, GRImage_struct* destination
     if (!keepsRejected) std::erase_if(found, [](const auto& circle) { return circle.radius < 0; });
     circles.Assign(found);
 
-    PrepareDestination(source, destination);
-    cores.Paint(destination, UINT8_MAX, shown);
-    for (const DetectedCircle_struct& circle : found) DrawCircle(destination, circle);
+    WriteApart(source, destination, [&](GRImage_struct* target) {
+      PrepareDestination(source, target);
+      cores.Paint(target, UINT8_MAX, shown);
+      for (const DetectedCircle_struct& circle : found) DrawCircle(target, circle);
+    });
   });
 }

@@ -280,11 +280,13 @@ Status CannyEdgeFilterImpl(const GRImage_struct* source, GRImage_struct* destina
                    RidgeFinder(PixelsOf<PixelU8>(source), taps).Run(ridges, begin, end);
                  });
 
-    PrepareDestination(source, destination);
-    ThrowIfError(ClearImage(destination));
-    if (!hasInside) return;
-    KeepJoinedRidges(ridges.part(1, 1, innerWidth, innerHeight),
-                     WritablePixelsOf<PixelU8>(destination).part(1, 1, innerWidth, innerHeight),
-                     HighThreshold(ridges, upperThreshold), lowerThreshold);
+    WriteApart(source, destination, [&](GRImage_struct* target) {
+      PrepareDestination(source, target);
+      ThrowIfError(ClearImage(target));
+      if (!hasInside) return;
+      KeepJoinedRidges(ridges.part(1, 1, innerWidth, innerHeight),
+                       WritablePixelsOf<PixelU8>(target).part(1, 1, innerWidth, innerHeight),
+                       HighThreshold(ridges, upperThreshold), lowerThreshold);
+    });
   });
 }

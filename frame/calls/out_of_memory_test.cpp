@@ -3,19 +3,7 @@
 #include <cerrno>
 #include <functional>
 
-#include "ovra/arithmetic.h"
-#include "ovra/binary.h"
-#include "ovra/calibration.h"
-#include "ovra/clamp.h"
-#include "ovra/copy.h"
-#include "ovra/data_matrix.h"
-#include "ovra/files.h"
-#include "ovra/frequency.h"
-#include "ovra/particles.h"
-#include "ovra/reconstruction.h"
-#include "ovra/scaling.h"
-#include "ovra/threshold.h"
-#include "ovra/transforms.h"
+#include "ovra.h"
 #include "platform/services/attachments/custom_data.h"
 #include "testing/barcode_labels.h"
 #include "testing/checks.h"
@@ -31,9 +19,25 @@ thread_local int64_t allocationsLeft = -1;  // before the one that fails
 
 }  // namespace
 
-extern "C" void* __libc_malloc(size_t bytes);
-extern "C" __attribute__((visibility("default"))) void* malloc(size_t bytes) {
+extern "C" {
+void* __libc_malloc(size_t bytes);
+void* __libc_calloc(size_t count, size_t bytes);
+void* __libc_realloc(void* block, size_t bytes);
+void* __libc_memalign(size_t alignment, size_t bytes);
+__attribute__((visibility("default"))) void* malloc(size_t bytes) {
   return allocationsLeft-- == 0 ? (errno = ENOMEM, nullptr) : __libc_malloc(bytes);
+}
+__attribute__((visibility("default"))) void* calloc(size_t count, size_t bytes) {
+  return allocationsLeft-- == 0 ? (errno = ENOMEM, nullptr) : __libc_calloc(count, bytes);
+}
+__attribute__((visibility("default"))) void* realloc(void* block, size_t bytes) {
+  return allocationsLeft-- == 0 ? (errno = ENOMEM, nullptr) : __libc_realloc(block, bytes);
+}
+__attribute__((visibility("default"))) int posix_memalign(void** block, size_t alignment,
+                                                          size_t bytes) {
+  *block = allocationsLeft-- == 0 ? (errno = ENOMEM, nullptr) : __libc_memalign(alignment, bytes);
+  return *block ? 0 : ENOMEM;
+}
 }
 
 namespace {
@@ -65,7 +69,49 @@ TestImage TurnedBar() {
   });
 }
 
+TestImage Discs() {
+  return GeneratedImage<PixelU8>(60, 48, [](int x, int y) {
+    const double fromCentre = std::hypot(x % 30 - 15, y % 24 - 12);
+    return fromCentre < 7 + x / 30 ? 200 : 0;
+  });
+}
+
+TestImage ColouredDiscs() {
+  const TestImage discs = Discs();
+  return GeneratedImage<PixelRGB32>(60, 48, [&](int x, int y) {
+    return RGB_struct{uint8_t(3 * x), uint8_t(4 * y), discs.at<PixelU8>(x, y), 0};
+  });
+}
+
 // These allocate nothing themselves.
+double StoreWithColours(GRImage_struct* image, const char* file) {
+  constexpr TIFFWriteOptions_struct kPlain{};
+  RGB_struct table[256]{}, read[256]{};
+  for (int i = 0; i < 256; ++i) table[i] = {uint8_t(i), uint8_t(255 - i), uint8_t(i ^ 77), 0};
+  int32_t count = 0;
+  return ovraWriteTIFFFile(image, file, &kPlain, table) &&
+         ovraReadFile(image, file, read, &count) &&
+         1 + (std::memcmp(read, table, sizeof table) == 0);
+}
+
+// False where the library was built without films.
+bool RecordFilm(const char* file) {
+  const auto film = Owned(ovraCreateAVI2(file, "", 900, 25));
+  return film && ovraWriteAVIFrame2(Discs(), film.get());
+}
+
+double FindDiscs(GRImage_struct* image) {
+  int32_t count = 0;
+  const auto circles = Owned(ovraFindCircles(image, image, 2, 20, &count));
+  return circles ? 1 + count : 0;
+}
+
+double CompareDiscs(GRImage_struct* image, const GRImage_struct* other) {
+  double score = 0;
+  SSIMComponents components;
+  return ovraNormalSSIM(image, other, image, 11, &score, &components) ? 2 + score : 0;
+}
+
 double ReadSymbol(GRImage_struct* image) {
   return Owned(ovraReadDataMatrixBarcode2(image, nullptr, 0, nullptr, nullptr, nullptr)) != nullptr;
 }
@@ -92,6 +138,24 @@ TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
   const TestImage other = CalibratedImage(), spectrum(OVRA_IMAGE_COMPLEX);
   ASSERT_TRUE(ovraWriteLumenoFile(other, file, nullptr));
   const PointFloat seed{3, 4};
+  const TestFile indexed = folder / "a.tif", film = folder / "a.avi";
+  const bool hasFilm = RecordFilm(film);
+  CallerResult<Movie_struct> opened;
+  const auto readFilm = [&](GRImage_struct* image) {
+    if (!hasFilm) return 1;
+    const int64_t left = std::exchange(allocationsLeft, -1);
+    opened.reset(ovraOpenAVI2(film, 0));
+    allocationsLeft = left;
+    return ovraReadAVIFrame2(image, opened.get(), 0);
+  };
+  const TestImage marked = RandomImage<PixelU8>(60, 48);
+  constexpr RGB_struct kRed{0, 0, 255, 0};
+  ASSERT_TRUE(ovraOverlayLine(marked, {1, 2}, {8, 9}, &kRed, "marks"));
+  constexpr FlatFieldModelParameters_struct kModel{0, 0, 2};
+  constexpr FlatFieldRejectionOptions_struct kUseAll{};
+  constexpr DrawTextOptions_struct kRuled{"", 20, 0, 0, 1, 0, 0, OVRA_TEXT_BLACK_ON_WHITE};
+  const AutoROI corner;
+  ASSERT_EQ(AddRotatedRectContour(corner, {5, 5, 30, 20, 5}), kSuccess);
   const AutoROI region;
   ASSERT_EQ(AddRotatedRectContour(region, {12, 7, 66, 86, 7}), kSuccess);
 
@@ -112,6 +176,24 @@ TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
       {"hull of labels", [](Image i) { return ovraConvex(i, i); }},
       {"reconstruct",
        [&](Image i) { return ovraMorphologyReconstruct(i, i, nullptr, &seed, 1, 1, 1, nullptr); }},
+      {"circles", FindDiscs, Discs},
+      {"Canny", [](Image i) { return ovraCannyEdgeFilter(i, i, nullptr); }, Discs},
+      {"equalize", [](Image i) { return ovraColorEqualize(i, i, 1); }, ColouredDiscs},
+      {"similarity", [&](Image i) { return CompareDiscs(i, marked); }, Discs},
+      {"flat field",
+       [&](Image i) {
+         return ovraEstimateFlatFieldModel(i, i, nullptr, corner, &kModel, &kUseAll);
+       },
+       Discs},
+      {"paste", [&](Image i) { return ovraImageToImage(marked, i, i, nullptr, nullptr, 0); },
+       Discs},
+      {"text",
+       [&](Image i) {
+         return ovraDrawTextOnImage(i, i, {2, 3}, "K\nA", &kRuled, nullptr);
+       },
+       Discs},
+      {"film", readFilm},
+      {"indexed file", [&](Image i) { return StoreWithColours(i, indexed); }},
       {"Data Matrix", ReadSymbol, Symbol},
       {"barcode", CountLabels, TurnedLabel},
       {"clamp", [&](Image i) { return MeasureBar(i, region); }, TurnedBar}};
@@ -137,6 +219,21 @@ TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
   }
 }
 
+TEST(OutOfMemory, NoLetterIsLeftOut) {
+  std::vector<TestImage> texts;
+  for (bool failed = true; failed;) {
+    texts.push_back(Discs());
+    allocationsLeft = int64_t(texts.size()) - 1;
+    // The face makes room for letters of so many points when it first meets one.
+    const int succeeded =
+        ovraDrawTextOnImage(texts.back(), texts.back(), {2, 3}, "\xE2\x9D\x84%", nullptr, nullptr);
+    failed = std::exchange(allocationsLeft, -1) < 0;
+    if (!succeeded) texts.back() = TestImage();
+  }
+  for (const TestImage& text : texts)
+    EXPECT_TRUE(!HasPixels(text) || SamePixels(text, texts.back()));
+}
+
 // `look` tells all that matters of what make() gives and call() would change.
 void ExpectFailuresChangeNothing(const char* name, auto make, auto call, auto look) {
   const auto before = look(make());
@@ -158,9 +255,11 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
       [](GRImage_struct* image) { return ovraSetSimpleCalibration2(image, &kGrid); },
       [](const TestImage& image) { return KindsOf(image); });
   const TestImage summand = CalibratedImage();
+  ASSERT_TRUE(ovraSetMaskOffset(summand, {5, 6}));
   using Image = GRImage_struct*;
   const std::pair<const char*, std::function<int(Image)>> inPlace[] = {
       {"add", [&](Image i) { return ovraAdd(i, i, summand); }},
+      {"subtract from another", [&](Image i) { return ovraSubtract(i, summand, i); }},
       {"shrink",
        [](Image i) {
          return ovraScale(i, i, 2, 2, OVRA_SCALE_SMALLER, {0, 0, 50, 50});
@@ -173,7 +272,7 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
        [](Image i) { return Owned(ovraAutoThreshold2(i, i, 2, 0, nullptr)) != nullptr; }}};
   for (const auto& [name, call] : inPlace) {
     ExpectFailuresChangeNothing(name, CalibratedImage, call, [](const TestImage& image) {
-      return bool(SamePixels(image, CalibratedImage()));
+      return SamePixels(image, CalibratedImage()) && image->xOffset == 0;
     });
   }
 

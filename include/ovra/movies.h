@@ -44,7 +44,8 @@ OVRA_API uint32_t ovraOpenAVI(const char* fileName);
 OVRA_API int ovraCloseAVI(uint32_t movie);
 OVRA_API int ovraGetAVIInfo(uint32_t movie, AVIFileInfo_struct* info);
 
-/* The first frame fixes size and type. */
+/* The first frame fixes size and type. After one for which memory was short, all later ones are
+ * refused. Closing reports it too, but the file then holds the frames before; go on in another. */
 OVRA_API int ovraWriteAVIFrame(const GRImage_struct* image, uint32_t movie, const void* data,
                                uint32_t dataSize);
 /* Frames count from 0 as they are shown, and may be read in any order, though fastest in that one.

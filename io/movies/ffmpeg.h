@@ -30,7 +30,12 @@ using Scaler = UniqueHandle<SwsContext, sws_freeContext>;
 inline constexpr char kNoteKey[] = "comment";
 inline constexpr char kNoteFormat[] = "image type %u, bit depth %u, frame data %u";
 
+// Where memory is short, FFmpeg may give another reason, or go on without a part of the picture,
+// and only errno tells. It is to be 0 before.
+inline void CheckMemory() { ThrowUnless(errno != ENOMEM, kOutOfMemory); }
+
 inline int Checked(int result, Status failure) {
+  if (result < 0) CheckMemory();
   ThrowUnless(result >= 0, result == AVERROR(ENOMEM) ? kOutOfMemory : failure);
   return result;
 }

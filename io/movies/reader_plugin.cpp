@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cerrno>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -49,6 +50,7 @@ class AviReader final : public Reader {
     ThrowUnless(fstat(file_.descriptor(), &status) == 0 && S_ISREG(status.st_mode),
                 kCannotReadFile);
     fileSize_ = status.st_size;
+    errno = 0;
     AVFormatContext* opened = Allocated(avformat_alloc_context());
     opened->pb = file_.stream();
     Checked(avformat_open_input(&opened, "", av_find_input_format("avi"), nullptr), kBadFileFormat);
@@ -60,6 +62,7 @@ class AviReader final : public Reader {
       if (kind == AVMEDIA_TYPE_VIDEO && !video) video = stream, chunks_ = ChunksOf(stream);
       if (kind == AVMEDIA_TYPE_DATA || kind == AVMEDIA_TYPE_UNKNOWN) dataChunks_ = ChunksOf(stream);
     }
+    CheckMemory();
     ThrowUnless(!chunks_.empty(), kBadFileFormat);
     ThrowUnless(int64_t{video->codecpar->width} * video->codecpar->height <= kMostPixels,
                 kBadFileFormat);
@@ -184,6 +187,7 @@ class AviReader final : public Reader {
   // Past the last chunk, each step takes one of the pictures that the decoder still holds.
   void Step() {
     const int64_t index = next_++, count = int64_t(chunks_.size());
+    errno = 0;
     if (index < count) {
       const Packet packet = Load(chunks_[index]);
       AttachPalette(packet.get());
@@ -192,6 +196,7 @@ class AviReader final : public Reader {
     if (index == count) Checked(avcodec_send_packet(decoder_.get(), nullptr), kBadFileFormat);
     do {
       const int result = avcodec_receive_frame(decoder_.get(), received_.get());
+      CheckMemory();
       if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
       Checked(result, kBadFileFormat);
       std::swap(shown_, received_);

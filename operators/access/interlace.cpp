@@ -1,6 +1,7 @@
 #include "operators/access/interlace.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "calibration/view/invalidate.h"
@@ -68,21 +69,23 @@ Status InterlaceSeparateImpl(const GRImage_struct* frame, GRImage_struct* even,
                              GRImage_struct* odd) {
   return StatusOf([&] {
     CheckFields(frame, even, odd);
-    std::optional<AutoGRImage> spare;
-    for (const auto* field : {even, odd}) frame = ApartFrom(field, frame, spare);
-    for (GRImage_struct* field : {even, odd}) {
-      if (field) ThrowIfError(ResizeImage(field, frame->width, frame->height / 2));
-    }
-    if (HasPixels(frame)) {
-      ForPixelSize(frame->type, [&]<class P>(P) {
-        const auto rowsOf = [](GRImage_struct* field) {
-          return field ? WritablePixelsOf<P>(field) : image_matrix<P>{};
-        };
-        Separate(PixelsOf<P>(frame), rowsOf(even), rowsOf(odd));
-      });
-    }
-    for (GRImage_struct* field : {even, odd}) {
-      if (field) InvalidateCalibrationAndOverlays(field);
-    }
+    WriteApart(frame, even == frame ? even : odd, [&](GRImage_struct* target) {
+      const std::array fields{even == frame ? target : even, odd == frame ? target : odd};
+      if (even == frame || odd == frame) ThrowIfError(CopyAttributes(frame, target));
+      for (GRImage_struct* field : fields) {
+        if (field) ThrowIfError(ResizeImage(field, frame->width, frame->height / 2));
+      }
+      if (HasPixels(frame)) {
+        ForPixelSize(frame->type, [&]<class P>(P) {
+          const auto rowsOf = [](GRImage_struct* field) {
+            return field ? WritablePixelsOf<P>(field) : image_matrix<P>{};
+          };
+          Separate(PixelsOf<P>(frame), rowsOf(fields[0]), rowsOf(fields[1]));
+        });
+      }
+      for (GRImage_struct* field : fields) {
+        if (field) InvalidateCalibrationAndOverlays(field);
+      }
+    });
   });
 }

@@ -36,9 +36,9 @@ Status MeanIndex(const Method& method, const GRImage_struct* first, const GRImag
     ThrowUnless(!method.needsOddSize || windowSize % 2 != 0, kWindowSizeNotOdd);
     ThrowUnless(windowSize >= 1, kBadWindowSize);
 
-    std::optional<AutoGRImage> spareFirst, spareSecond;
-    first = ApartFrom(map, first, spareFirst);
-    second = ApartFrom(map, second, spareSecond);
+    std::optional<AutoGRImage> result;
+    GRImage_struct* const given = map;
+    if (map && (map == first || map == second)) map = result.emplace(OVRA_IMAGE_FLOAT);
 
     const int columns = first->width - windowSize + 1, rows = first->height - windowSize + 1;
     std::vector<Sums> rowSums(rows);
@@ -56,6 +56,9 @@ Status MeanIndex(const Method& method, const GRImage_struct* first, const GRImag
     const double count = double(columns) * rows;
     score = total.index / count;
     components = {total.luminance / count, total.structure / count};
+    if (!result) return;
+    ThrowIfError(CopyAttributes(given, map));
+    ThrowIfError(ReplaceImage(given, map));
   });
 }
 

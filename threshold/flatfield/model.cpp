@@ -95,10 +95,13 @@ Status EstimateFlatFieldModelImage(const GRImage_struct* source, const GRImage_s
     const FlatFieldRegion region(roi, source);
     const PolynomialFit fit(source, samples, parameters);
 
-    ThrowIfError(ResizeImage(destination, source->width, source->height));
-    if (!region.IsWholeImage()) ThrowIfError(ClearImage(destination));
-    fit.Draw(destination, region.bounds());
-    if (region.shape()) ThrowIfError(MaskImpl(destination, region.shape(), destination));
+    WriteApart(source, destination, [&](GRImage_struct* target) {
+      if (target != destination) ThrowIfError(CopyAttributes(source, target));
+      ThrowIfError(ResizeImage(target, source->width, source->height));
+      if (!region.IsWholeImage()) ThrowIfError(ClearImage(target));
+      fit.Draw(target, region.bounds());
+      if (region.shape()) ThrowIfError(MaskImpl(target, region.shape(), target));
+    });
     if (samplesOut && rejection.enabled) ThrowIfError(Convert(samples, samplesOut));
   });
 }

@@ -166,8 +166,10 @@ TEST(FirstGeneration, TemplatesSurviveBothKindsOfFile) {
     }
   }
   EXPECT_EQ(Outcome(ovraSavePattern(tray, folder / "c")), kNoPatternTemplate);
-  EXPECT_EQ(Outcome(ovraLoadPattern(tray, folder / "b")), kNoPatternTemplate);
-  EXPECT_EQ(KindsOf(tray), 0u);
+  const TestImage pattern = Learnt(1), same = Learnt(1);
+  EXPECT_EQ(Outcome(ovraLoadPattern(pattern, folder / "b")), kNoPatternTemplate);
+  EXPECT_TRUE(SamePixels(pattern, same));
+  EXPECT_EQ(StoredBytes(pattern), StoredBytes(same));
 }
 
 TEST(FirstGeneration, DamagedTemplatesAreRefused) {

@@ -13,6 +13,7 @@ class Brush {
   // A grey value is limited to the image's type.
   Brush(GRImage_struct* image, const PixelValue& value, Mode mode = kCover);
 
+  GRImage_struct* image() const { return image_; }
   const RectBounds& clip() const { return clip_; }
   // Whether painting a pixel again changes nothing.
   bool covers() const { return mode_ == kCover; }
@@ -29,7 +30,7 @@ class Brush {
   }
   void Blend(int y, int first, int end, int coverage) const;
 
-  const GRImage_struct* image_;
+  GRImage_struct* image_;
   void* pixels_;
   RectBounds clip_;
   Mode mode_;

@@ -12,6 +12,7 @@
 
 #include "platform/services/attachments/overlay_items.h"
 #include "platform/services/drawing/shapes.h"
+#include "platform/services/images/scratch_image.h"
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_shapes.h"
 #include "platform/services/runtime/address_map.h"
@@ -24,6 +25,12 @@ constexpr char kDefaultFamily[] = "DejaVu Sans";
 constexpr int kLargestSize = 8192;  // the rasteriser counts columns in 16 bits
 constexpr int kSubpixels = 64;
 constexpr double kItalicSlant = 0.2;
+
+// What a face lacks or cannot draw is left out, but not for want of memory.
+bool Succeeded(FT_Error error) {
+  ThrowUnless(error != FT_Err_Out_Of_Memory, kOutOfMemory);
+  return error == 0;
+}
 
 struct Font {
   UniqueHandle<FT_FaceRec, FT_Done_Face> face;
@@ -59,14 +66,15 @@ struct Fonts {
         FcTypeInteger, effects & TextStyle::kItalic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN, nullptr));
     ThrowUnless(wanted && FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern), kOutOfMemory);
     FcDefaultSubstitute(wanted.get());
-    FcResult result;
+    FcResult result = FcResultNoMatch;
     const Pattern match(FcFontMatch(nullptr, wanted.get(), &result));
     FcChar8 *file, *name;
     int index = 0;
     FT_Face face;
+    ThrowUnless(match || result != FcResultOutOfMemory, kOutOfMemory);
     if (!match || FcPatternGetString(match.get(), FC_FILE, 0, &file) != FcResultMatch) return {};
     FcPatternGetInteger(match.get(), FC_INDEX, 0, &index);
-    if (FT_New_Face(library, reinterpret_cast<char*>(file), index, &face) != 0) return {};
+    if (!Succeeded(FT_New_Face(library, reinterpret_cast<char*>(file), index, &face))) return {};
     Font font{decltype(Font::face)(face)};
     for (int i = 0; FcPatternGetString(match.get(), FC_FAMILY, i, &name) == FcResultMatch; ++i)
       font.found |= FcStrCmpIgnoreCase(name, reinterpret_cast<const FcChar8*>(family)) == 0;
@@ -114,10 +122,19 @@ class Typesetter {
     if (style_.vertical == VerticalAlignment::kBottom) top = -height;
     if (style_.vertical == VerticalAlignment::kBaseline) top = -face_->ascender;
     for (const std::u32string& line : lines) width = std::max(width, WidthOf(line));
-    if (background && width > 0) FillBox(*background, {LeftOf(width), top}, width, height);
-    for (const std::u32string& line : lines) {
-      PaintLine(line, top + face_->ascender, brush);
-      top += LineHeight();
+    const RectBounds touched = PlaceOf({LeftOf(width), top}, width, height, brush.clip());
+    const AutoGRImage before(brush.image()->type, touched.right - touched.left,
+                             touched.bottom - touched.top);
+    ThrowIfError(CopyImageRect(brush.image(), touched, before, {}));
+    try {
+      if (background && width > 0) FillBox(*background, {LeftOf(width), top}, width, height);
+      for (const std::u32string& line : lines) {
+        PaintLine(line, top + face_->ascender, brush);
+        top += LineHeight();
+      }
+    } catch (...) {  // half a text would be worse than none
+      (void)CopyImageRect(before, BoundsOf(before), brush.image(), {touched.left, touched.top});
+      throw;
     }
   }
 
@@ -125,8 +142,8 @@ class Typesetter {
   double LineHeight() const { return face_->ascender - face_->descender; }
   double Advance(char32_t code) const {
     FT_Fixed advance = 0;
-    FT_Get_Advance(face_, FT_Get_Char_Index(face_, code), FT_LOAD_NO_SCALE, &advance);
-    return double(advance);
+    const FT_UInt glyph = FT_Get_Char_Index(face_, code);
+    return Succeeded(FT_Get_Advance(face_, glyph, FT_LOAD_NO_SCALE, &advance)) ? advance : 0;
   }
   double WidthOf(const std::u32string& line) const {
     double width = 0;
@@ -136,6 +153,24 @@ class Typesetter {
   double LeftOf(double width) const {
     if (style_.horizontal == HorizontalAlignment::kCentre) return -width / 2;
     return style_.horizontal == HorizontalAlignment::kRight ? -width : 0;
+  }
+  // Around a pixel that lies between `first` and `last`, all that a glyph can cover.
+  RectBounds Around(Point_struct first, Point_struct last, const RectBounds& clip) const {
+    const int reach = int(3 * scale_ * face_->units_per_EM) + 2;
+    const auto moved = [](int32_t from, int by) { return Saturate<int32_t>(int64_t{from} + by); };
+    return Intersection(clip, {moved(first.x, -reach), moved(first.y, -reach), moved(last.x, reach),
+                               moved(last.y, reach)});
+  }
+  // All that lines within a box can cover.
+  RectBounds PlaceOf(PointDouble corner, double width, double height,
+                     const RectBounds& clip) const {
+    Point_struct first = NearestPixel(toImage_(corner)), last = first;
+    for (const PointDouble other : {PointDouble{width, 0}, {0, height}, {width, height}}) {
+      const Point_struct at = NearestPixel(toImage_({corner.x + other.x, corner.y + other.y}));
+      first = {std::min(first.x, at.x), std::min(first.y, at.y)};
+      last = {std::max(last.x, at.x), std::max(last.y, at.y)};
+    }
+    return Around(first, last, clip);
   }
   // An effect that the face itself does not bring.
   bool Imitates(uint32_t effect, long faceFlag) const {
@@ -166,12 +201,8 @@ class Typesetter {
 
   void PaintGlyph(char32_t code, PointDouble pen, const Brush& brush) const {
     const Point_struct anchor = NearestPixel(toImage_(pen));
-    const int reach = int(3 * scale_ * face_->units_per_EM) + 2;
-    const auto moved = [](int32_t from, int by) { return Saturate<int32_t>(int64_t{from} + by); };
-    const RectBounds visible =
-        Intersection(brush.clip(), {moved(anchor.x, -reach), moved(anchor.y, -reach),
-                                    moved(anchor.x, reach), moved(anchor.y, reach)});
-    if (IsEmpty(visible) || FT_Load_Char(face_, code, FT_LOAD_NO_SCALE) != 0) return;
+    const RectBounds visible = Around(anchor, anchor, brush.clip());
+    if (IsEmpty(visible) || !Succeeded(FT_Load_Char(face_, code, FT_LOAD_NO_SCALE))) return;
 
     FT_Outline& outline = face_->glyph->outline;
     if (Imitates(TextStyle::kBold, FT_STYLE_FLAG_BOLD))
@@ -194,9 +225,9 @@ class Typesetter {
     FT_Stroker_Set(stroker, kSubpixels / 2, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
     FT_UInt points, contours;
     FT_Outline stroked;
-    if (FT_Stroker_ParseOutline(stroker, &outline, /*opened=*/false) ||
-        FT_Stroker_GetCounts(stroker, &points, &contours) ||
-        FT_Outline_New(library_, points, int(contours), &stroked))
+    if (!Succeeded(FT_Stroker_ParseOutline(stroker, &outline, /*opened=*/false)) ||
+        !Succeeded(FT_Stroker_GetCounts(stroker, &points, &contours)) ||
+        !Succeeded(FT_Outline_New(library_, points, int(contours), &stroked)))
       return;
     stroked.n_points = stroked.n_contours = 0;
     FT_Stroker_Export(stroker, &stroked);

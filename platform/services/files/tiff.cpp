@@ -1,6 +1,8 @@
+#include <fcntl.h>
 #include <tiffio.h>
 
 #include <array>
+#include <cerrno>
 
 #include "platform/services/files/codecs.h"
 #include "platform/services/images/pixel_buffer.h"
@@ -20,7 +22,10 @@ class Session {
  public:
   explicit Session(Input& input) : input_(&input) { Open("rm"); }
   Session(Output& output, bool big) : output_(&output) { Open(big ? "w8" : "w"); }
-  ~Session() { TIFFCleanup(tiff_); }
+  ~Session() {
+    if (output_) TIFFSetMode(tiff_, O_RDONLY);  // or it would write what a failure has left
+    TIFFCleanup(tiff_);
+  }
   Session(const Session&) = delete;
 
   operator TIFF*() const { return tiff_; }
@@ -29,6 +34,10 @@ class Session {
     TIFFGetFieldDefaulted(tiff_, tag, &fallback);
     return fallback;
   }
+
+  // To be called after fields were read or set. Without memory the library leaves them out, or
+  // marks them as set and crashes over them, and only errno tells.
+  static void CheckMemory() { ThrowUnless(errno != ENOMEM, kOutOfMemory); }
 
   // The library mends what it can, with a warning at most: tags beyond the end are dropped, and
   // rows that cannot be decoded are filled.
@@ -76,10 +85,12 @@ class Session {
     TIFFOpenOptionsSetWarningHandlerExtR(options, Complain, this);
     if (input_) TIFFOpenOptionsSetMaxSingleMemAlloc(options, CompressedPixelLimit(*input_));
     const auto close = [](thandle_t) { return 0; };
+    errno = 0;
     tiff_ = TIFFClientOpenExt("", mode, this, Read, Write, Seek, close, Size, nullptr, nullptr,
                               options);
     TIFFOpenOptionsFree(options);
     ThrowUnless(tiff_, input_ ? kBadFileFormat : kOutOfMemory);
+    CheckMemory();
   }
 
   Input* input_ = nullptr;
@@ -306,6 +317,7 @@ FileBytes Encode(const GRImage_struct* image, const TiffOptions& options, FilePa
   TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, photometric);
   SetSampleFields(tiff, image->type, options.compression);
   if (!palette.empty()) SetColourMap(tiff, palette);
+  tiff.CheckMemory();
 
   Bytes row(rows.width);  // the library changes the rows that it is given
   bool written = true;

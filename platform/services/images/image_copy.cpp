@@ -96,8 +96,8 @@ Status CopyAttributes(const GRImage_struct* source, GRImage_struct* destination)
     const ImageObject& from = ObjectOf(source);
     ImageObject& to = ObjectOf(destination);
     if (&from == &to) return;
-    CopyHeaderAttributes(from, to);
     ThrowIfError(to.attachments.CopyAsAttributes(from.attachments));
+    CopyHeaderAttributes(from, to);
   });
 }
 
@@ -158,15 +158,13 @@ Status ImageToImage(GRImage_struct* first, const GRImage_struct* second, GRImage
     if (!result) result = first;
     ThrowUnless(second->type == first->type && result->type == first->type, kTypesDiffer);
     ThrowUnless(!mask || mask->type == OVRA_IMAGE_U8, kTypeNotSupported);
-    std::optional<AutoGRImage> spareSecond, spareMask;
-    second = ApartFrom(result, second, spareSecond);
-    mask = ApartFrom(result, mask, spareMask);
-
-    ThrowIfError(CopyImagePixels(first, result));
-    ThrowIfError(CopyAttributes(first, result));
     const Point_struct position{bounds.left, bounds.top};
-    if (mask) return PasteMasked(second, mask, result, position);
-    ThrowIfError(CopyImageRect(second, BoundsOf(second), result, position));
+    WriteApart(result == mask ? mask : second, result, [&](GRImage_struct* target) {
+      ThrowIfError(CopyImagePixels(first, target));
+      ThrowIfError(CopyAttributes(first, target));
+      if (mask) return PasteMasked(second, mask, target, position);
+      ThrowIfError(CopyImageRect(second, BoundsOf(second), target, position));
+    });
   });
 }
 

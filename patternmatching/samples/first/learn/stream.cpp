@@ -3,7 +3,9 @@
 #include "frame/objects/stored_fields.h"
 #include "patternmatching/samples/first/learn/sampled_template.h"
 #include "patternmatching/store/extra_info.h"
+#include "platform/services/attachments/attachments.h"
 #include "platform/services/files/image_files.h"
+#include "platform/services/images/scratch_image.h"
 
 using namespace PatternMatching;
 using namespace PatternMatching::First;
@@ -12,10 +14,6 @@ namespace {
 
 constexpr size_t kPadding = 7'312 + 1'348'872;
 constexpr uint32_t kLastRingOffset = 32;
-
-constexpr uint32_t kTemplates = kInfoPatternTemplate | kInfoColorTemplate | kInfoGreyValueTemplate |
-                                kInfoGradientTemplate | kInfoGeometricModel | kInfoGoldenTemplate |
-                                kInfoEdgePointTemplate | kInfoContourTemplate;
 
 // Returns the number of stored rows.
 int32_t ExchangeHeader(PropertyExchange& exchange, PhaseTables& tables) {
@@ -138,18 +136,17 @@ void ExchangeSampledTemplate(PropertyExchange& exchange, SharedTemplate& learnt,
 }
 
 void LoadPatternImpl(GRImage_struct* image, const char* path) {
+  AttachmentsOf(image).NoteInfoWritten();  // a failure must not cost the image its templates
+  const AutoGRImage read(OVRA_IMAGE_U8, 0, 0, image->border);
   std::vector<uint8_t> bytes;
-  ThrowIfError(ReadImageAndDescriptorInfo(path, image, &bytes));
-  try {
-    ThrowUnless(!bytes.empty(), kNoPatternTemplate);
-    Lumeno::StrPropertyExchangeLoad exchange(bytes);
-    SharedTemplate learnt;
-    ExchangeSampledTemplate(exchange, learnt, image->width, image->height);
-    AttachSampledPatternTemplate(image, std::move(learnt));
-  } catch (...) {  // the file's other templates have come along with its pixels
-    (void)RemoveLumenoInfo2(image, kTemplates);
-    throw;
-  }
+  ThrowIfError(ReadImageAndDescriptorInfo(path, read, &bytes));
+  ThrowUnless(!bytes.empty(), kNoPatternTemplate);
+  Lumeno::StrPropertyExchangeLoad exchange(bytes);
+  SharedTemplate learnt;
+  ExchangeSampledTemplate(exchange, learnt, read->width, read->height);
+  AttachSampledPatternTemplate(read, std::move(learnt));
+  ThrowIfError(SwapImages(read, image));
+  AttachmentsOf(image).NoteInfoMatchesPixels();
 }
 
 void SavePatternImpl(const char* path, const GRImage_struct* image) {
