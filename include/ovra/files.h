@@ -4,7 +4,7 @@
  * recognise a file by its content, whatever its name. Of a TIFF file the first image is read; it
  * may be uncompressed or coded with PackBits, LZW, deflate, Zstandard, LZMA, JPEG or as a fax.
  * Files in CMYK are refused, and so are TIFF and JPEG 2000 files in YCbCr, unless that lies inside
- * JPEG coding.
+ * JPEG coding, and JPEG files of more than 100 scans, which can take minutes.
  *
  * Only the library's own files, TQMX and Lumeno, hold complex and HSL32 images and the fourth
  * channel of colour pixels; from other files that is read as 0. They and PNG keep the bit depth.

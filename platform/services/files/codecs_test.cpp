@@ -1,7 +1,10 @@
 #include <png.h>
 #include <tiffio.h>
 
+#include <cstdio>
 #include <cstring>
+
+#include <jpeglib.h>  // needs <cstdio> before it
 
 #include "frame/objects/typed_array.h"
 #include "platform/services/files/image_files.h"
@@ -251,6 +254,41 @@ TEST(FileCodecs, ReadsTheTiffFilesOfOtherPrograms) {
   TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
   TIFFWriteRawStrip(tiff, 0, strip, 8);
   EXPECT_EQ(read(tiff), kBadFileFormat);
+}
+
+// One scan of all blocks for each bit of each coefficient, so a small file could take minutes.
+TEST(FileCodecs, JpegsOfManyScansAreRefused) {
+  const TestFolder folder;
+  const TestFile file = folder / "a.jpg";
+  const auto readWithBits = [&](int bits) {
+    std::vector<jpeg_scan_info> scans{{1, {0}, 0, 0, 0, 0}};
+    for (int k = 1; k < DCTSIZE2; ++k) {
+      for (int bit = bits - 1; bit >= 0; --bit)
+        scans.push_back({1, {0}, k, k, bit == bits - 1 ? 0 : bit + 1, bit});
+    }
+    jpeg_error_mgr errors;
+    jpeg_compress_struct jpeg{};
+    jpeg.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&jpeg);
+    FILE* const stream = std::fopen(file, "wb");
+    jpeg_stdio_dest(&jpeg, stream);
+    jpeg.image_width = jpeg.image_height = DCTSIZE;
+    jpeg.input_components = 1;
+    jpeg.in_color_space = JCS_GRAYSCALE;
+    jpeg_set_defaults(&jpeg);
+    jpeg.scan_info = scans.data();
+    jpeg.num_scans = int(scans.size());
+    jpeg_start_compress(&jpeg, TRUE);
+    JSAMPLE row[DCTSIZE] = {200, 10, 30};
+    JSAMPROW rows[] = {row};
+    while (jpeg.next_scanline < jpeg.image_height) jpeg_write_scanlines(&jpeg, rows, 1);
+    jpeg_finish_compress(&jpeg);
+    jpeg_destroy_compress(&jpeg);
+    std::fclose(stream);
+    return ReadImage(TestImage(), file, nullptr);
+  };
+  EXPECT_EQ(readWithBits(1), kSuccess) << "64 scans";
+  EXPECT_EQ(readWithBits(2), kBadFileFormat) << "127 scans";
 }
 
 TEST(FileCodecs, Jpeg2000NeedsEveryTileThatItDeclares) {

@@ -81,6 +81,15 @@ void DecodeJpeg(Input& input, Picture& picture) {
   const auto rows = WritableBytesOf(picture.image);
   jpeg.out_color_space = grey ? JCS_GRAYSCALE : JCS_EXT_BGRX;
   jpeg.failOnWarning = true;
+  // Usual files have some ten scans. A forged one of 700 KB can hold 800 that each go over a
+  // picture of 256 megapixels.
+  jpeg_progress_mgr progress{};
+  progress.progress_monitor = [](j_common_ptr common) {
+    constexpr int kMostScans = 100;
+    const auto* const decompressor = reinterpret_cast<j_decompress_ptr>(common);
+    if (decompressor->input_scan_number > kMostScans) Session<jpeg_decompress_struct>::Fail(common);
+  };
+  jpeg.progress = &progress;
   jpeg.Run(kBadFileFormat, [&] {
     jpeg_start_decompress(&jpeg);
     for (int y = 0; y < rows.height; ++y) {
