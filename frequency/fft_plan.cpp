@@ -77,8 +77,11 @@ FFTPlan::~FFTPlan() = default;
 void FFTPlan::Transform(Batch* data, Batch* scratch) const { RunStages(stages_, data, scratch); }
 
 std::shared_ptr<const FFTPlan> AcquireFFTPlan(int length) {
+  constexpr size_t kMostKept = 64;  // or pictures of ever other sizes would fill the memory
   const std::lock_guard held(Cache().lock);
-  auto& plan = Cache().plans[length];
+  auto& plans = Cache().plans;
+  if (plans.size() >= kMostKept && !plans.contains(length)) plans.clear();
+  auto& plan = plans[length];
   if (!plan) plan = std::make_shared<const FFTPlan>(length);
   return plan;
 }

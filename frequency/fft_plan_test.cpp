@@ -53,6 +53,12 @@ TEST(FFTPlan, DISABLED_AgreesWithTheDirectSumAtEveryLength) {
     ASSERT_LT(ErrorOfTransform(length, 64), 1e-13) << length;
 }
 
+TEST(FFTPlan, IsForgottenAfterManyOtherLengths) {
+  const std::weak_ptr<const FFTPlan> first = AcquireFFTPlan(1);
+  for (int length = 2; length <= 200; ++length) AcquireFFTPlan(length);
+  EXPECT_TRUE(first.expired());
+}
+
 TEST(FFTPlanThreads, ShareOnePlanThatOutlivesTheCache) {
   std::shared_ptr<const FFTPlan> plans[8];
   {
