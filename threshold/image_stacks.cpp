@@ -1,5 +1,6 @@
 #include "threshold/image_stacks.h"
 
+#include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
 #include "platform/kernels/stack.h"
 #include "platform/services/images/pixel_types.h"
@@ -32,7 +33,7 @@ Status CombineImageStack(StackStatistic statistic, ImageList stack, GRImage_stru
       ThrowUnless(SameSize(image, stack[0]), kSizesDiffer);
     }
     ThrowUnless(IsInteger(destination->type), kTypesDiffer);
-    ThrowIfError(ResizeImage(destination, stack[0]->width, stack[0]->height));
+    PrepareDestination(stack[0], destination);
     ForIntegerType(destination->type, [&]<class P>(P) {
       CombineRows<P>(statistic, stack, WritablePixelsOf<P>(destination));
     });

@@ -44,7 +44,7 @@ void ThresholdIntegers(const GRImage_struct* source, GRImage_struct* destination
   }
   ThrowIfError(
       ApplyLookupTable16Kernel(RecordUnderMask(source, nullptr, destination), table.data()));
-  if (sizeof(T) == 2 && allReplace) ThrowIfError(FitBitDepthToValue(destination, largest));
+  if (allReplace) ThrowIfError(FitBitDepthToValue(destination, largest));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "calibration/data/axes.h"
 #include "calibration/data/correction_table.h"
 #include "calibration/setters.h"
+#include "frame/objects/image_holder.h"
 
 using namespace Calibration;
 
@@ -125,6 +126,7 @@ Status CorrectCalibratedImageImpl(const GRImage_struct* source, GRImage_struct* 
     WriteApart(source, destination, [&](GRImage_struct* target) {
       if (source == destination) ThrowIfError(CopyAttributes(source, target));
       ThrowIfError(ResizeImage(target, window.width, window.height));
+      TakeBitDepth(source, target);
       ResampleCorrected(data, resampling, source, target);
       AttachCalibration(target, std::move(result),
                         calibration.IsShifted() ? std::nullopt : calibration.offset);

@@ -33,8 +33,7 @@ void FilterUnderMask(const GRImage_struct* source, const GRImage_struct* mask,
       filter(record);
       if (mask) RestoreOutsideMask(record);
     };
-    TransformUnderMask(source, mask, target, transform, Attributes::kOfDestination);
-    ThrowIfError(CopyAttributes(source, target));
+    TransformUnderMask(source, mask, target, transform);
   });
 }
 

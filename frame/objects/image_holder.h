@@ -10,3 +10,9 @@ inline void PrepareDestination(const GRImage_struct* source, GRImage_struct* des
   ThrowIfError(CopyAttributes(source, destination));
   ThrowIfError(ResizeImage(destination, source->width, source->height));
 }
+
+// For a destination whose pixels mean what those of `source` mean, but lie elsewhere, so that its
+// other attributes do not hold.
+inline void TakeBitDepth(const GRImage_struct* source, GRImage_struct* destination) {
+  ThrowIfError(SetBitDepth(destination, BitDepthOf(source)));
+}

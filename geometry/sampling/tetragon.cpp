@@ -69,7 +69,5 @@ void ExtractTetragonImpl(const GRImage_struct* source, GRImage_struct* destinati
   } else {
     resampleInto(destination);
   }
-  if (IsOneOf<PixelI16, PixelRGBU64>(source->type)) {
-    ThrowIfError(SetBitDepth(destination, BitDepthOf(source)));
-  }
+  TakeBitDepth(source, destination);
 }

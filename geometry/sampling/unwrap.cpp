@@ -129,6 +129,7 @@ Status UnwrapAnnulus(const GRImage_struct* source, GRImage_struct* destination,
     const int width = Saturate<int32_t>(ring.columns + 2 * int64_t{options.extraColumns});
     WriteApart(source, destination, [&](GRImage_struct* strip) {
       ThrowIfError(ResizeImage(strip, width, ring.rows));
+      TakeBitDepth(source, strip);
       ForGreyOrColourType(source->type, [&]<class P>(P) {
         if (!HasPixels(strip)) return;
         UnwrapAnnulusPixels(PixelsOf<P>(source), WritablePixelsOf<P>(strip), ring, interpolation,

@@ -1,7 +1,7 @@
 /* One image from a stack of them, pixel by pixel: less noise, or a scene without what passed by.
  *
  * The images are all U8, all I16 or all U16, and of one size. The destination has their type and
- * takes their size; it may be one of them. */
+ * takes their size, with the calibration and the bit depth of the first; it may be one of them. */
 #pragma once
 
 #include "ovra/types.h"

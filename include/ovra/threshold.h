@@ -39,10 +39,11 @@ typedef enum ThresholdObjectType_enum {
 } ThresholdObjectType_enum;
 
 /* How a threshold is found in the histogram. Methods 0, 2 and 4 separate two clear classes; 4 is
- * the usual choice. Methods 1 and 3 suit particular histograms, and can put the threshold above
- * both of two well separated classes.
+ * the usual choice. Method 3 does so too where they are of like size or the contrast is above 25
+ * times the noise. Method 1 suits particular histograms: of two noisy classes it mostly cuts
+ * through the larger one.
  *
- * Otsu's method adds the background's level next to the split to the objects, but not where there
+ * Methods 3 and 4 add the background's level next to the split to the objects, but not where there
  * are at most 16 levels, where it holds more than a tenth of the background, or where it stands
  * apart. With methods 0 and 1 a level at the threshold belongs to the objects of either type. */
 typedef enum AutoThresholdMethod_enum {
@@ -59,12 +60,14 @@ typedef struct ThresholdBounds_struct {
 
 /* Splits the values of a U8, I16 or U16 image into classCount classes, 2 to 256, at thresholds that
  * it finds itself. The destination is as for ovraThreshold. Returns ranges in pixel values, to be
- * released with ovraDispose, or NULL.
+ * released with ovraDispose, or NULL. The bit depth fits the new value or the classes, as after
+ * ovraThreshold.
  *
  * Two classes: objects become newValue and all else 0. `method` is an AutoThresholdMethod_enum and
  * `objectType` a ThresholdObjectType_enum. The threshold is kept within `bounds`, if given. With a
  * region only its pixels count, and all others become 0. The result is the one range of the
- * objects, with newValue and useNewValue 0; it ends where the type or the recorded bit depth does.
+ * objects, with newValue and useNewValue 0; it ends where the type or the recorded bit depth does,
+ * for an I16 image at 2^depth - 1, as cameras fill all bits.
  * Without any pixel to count the threshold is 0. The mask is not used.
  *
  * More classes: each pixel becomes the number of its class, from 0 for the darkest, and each
@@ -98,8 +101,8 @@ typedef enum LocalThresholdMethod_enum {
 } LocalThresholdMethod_enum;
 
 /* Binarises a U8, I16 or U16 image in uneven light: objects become newValue, limited to the type,
- * and all else 0. A pixel at its threshold counts as bright. The destination has the source's type
- * and takes its size; it may be the source. For dark print in 8 bits try method 2 with a factor of
+ * and all else 0. A pixel at its threshold counts as bright. The destination is as for
+ * ovraThreshold, its bit depth too. For dark print in 8 bits try method 2 with a factor of
  * 0.2, a range of 128 and a window of a few strokes' width.
  *
  * The window is from 3 pixels to the size of the image each way, and its size costs no time. One of

@@ -47,6 +47,7 @@ Status InterlaceCombineImpl(GRImage_struct* frame, const GRImage_struct* even,
     if (!even && !odd) return;
     if (!even) even = odd;
     if (!odd) odd = even;
+    TakeBitDepth(even, frame);
 
     std::optional<AutoGRImage> spareEven, spareOdd;
     const bool oneField = even == odd;
@@ -73,7 +74,9 @@ Status InterlaceSeparateImpl(const GRImage_struct* frame, GRImage_struct* even,
       const std::array fields{even == frame ? target : even, odd == frame ? target : odd};
       if (even == frame || odd == frame) ThrowIfError(CopyAttributes(frame, target));
       for (GRImage_struct* field : fields) {
-        if (field) ThrowIfError(ResizeImage(field, frame->width, frame->height / 2));
+        if (!field) continue;
+        TakeBitDepth(frame, field);
+        ThrowIfError(ResizeImage(field, frame->width, frame->height / 2));
       }
       if (HasPixels(frame)) {
         ForPixelSize(frame->type, [&]<class P>(P) {

@@ -39,8 +39,7 @@ Status InverseImpl(const GRImage_struct* source, const GRImage_struct* mask,
       const auto reflect = [&](const PixelOperationRecord& record) {
         MapUnderMask<T>(record, [sum](T pixel) { return T(sum - pixel); });
       };
-      TransformUnderMask(source, mask, destination, reflect,
-                         kFullScale ? Attributes::kOfSource : Attributes::kOfDestination);
+      TransformUnderMask(source, mask, destination, reflect);
     });
   });
 }

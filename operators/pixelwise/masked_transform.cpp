@@ -4,13 +4,12 @@
 
 void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask,
                         GRImage_struct* destination,
-                        FunctionRef<void(const PixelOperationRecord&)> transform,
-                        Attributes attributes) {
+                        FunctionRef<void(const PixelOperationRecord&)> transform) {
   ThrowUnless(destination->type == source->type, kTypesDiffer);
   ThrowUnless(!mask || mask->type == OVRA_IMAGE_U8, kTypeNotSupported);
   if (mask == destination) {
     const AutoGRImage result(destination);
-    TransformUnderMask(source, mask, result, transform, attributes);
+    TransformUnderMask(source, mask, result, transform);
     return ThrowIfError(ReplaceImage(destination, result));
   }
 
@@ -18,9 +17,9 @@ void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask
   const bool coversAll = covered.width == source->width && covered.height == source->height;
   ThrowIfError(coversAll ? ResizeImage(destination, source->width, source->height)
                          : CopyImagePixels(source, destination));
-  if (MissesImage(mask, source)) return;
-  if (attributes == Attributes::kOfSource) ThrowIfError(CopyAttributes(source, destination));
-  if (HasPixels(source)) transform(RecordUnderMask(source, mask, destination));
+  ThrowIfError(CopyAttributes(source, destination));
+  if (HasPixels(source) && !MissesImage(mask, source))
+    transform(RecordUnderMask(source, mask, destination));
 }
 
 bool MissesImage(const GRImage_struct* mask, const GRImage_struct* image) {

@@ -5,14 +5,12 @@
 #include "frame/parallel.h"
 #include "operators/pixelwise/pixel_rows.h"
 
-enum class Attributes { kOfSource, kOfDestination };
-
-// Sizes `destination`, which has the source's type and may be the source or the mask, and copies
-// the pixels that lie beyond the mask. `transform` writes all the others, if there are any.
+// Gives `destination`, which has the source's type and may be the source or the mask, the source's
+// size, attributes and the pixels that lie beyond the mask. `transform` writes all the others, if
+// there are any.
 void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask,
                         GRImage_struct* destination,
-                        FunctionRef<void(const PixelOperationRecord&)> transform,
-                        Attributes attributes = Attributes::kOfSource);
+                        FunctionRef<void(const PixelOperationRecord&)> transform);
 
 // Whether there is a mask, and it has no pixel over the image.
 bool MissesImage(const GRImage_struct* mask, const GRImage_struct* image);

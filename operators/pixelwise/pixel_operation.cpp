@@ -12,6 +12,15 @@ void* PixelAt(const void* origin, uint32_t type, std::ptrdiff_t step, int x, int
   return bytes ? bytes + (y * step + x) * BytesPerPixel(type) : nullptr;
 }
 
+// Of the result. An image of at most 8 bits, such as a mask, does not tell how deep the picture is
+// that it selects from, nor does one without pixels.
+uint32_t DepthOfBoth(const GRImage_struct* first, const GRImage_struct* second) {
+  const uint32_t depth = BitDepthOf(first);
+  const bool isNarrow = first->type == OVRA_IMAGE_U8 || (depth > 0 && depth <= 8);
+  if (!second || !(isNarrow || IsUnset(first))) return depth;
+  return second->type == OVRA_IMAGE_U8 ? depth : BitDepthOf(second);
+}
+
 }  // namespace
 
 PixelOperationRecord& PixelOperationRecord::SetConstant(double constant) {
@@ -70,7 +79,9 @@ Status CombineImages(const GRImage_struct* first, const GRImage_struct* second,
     ThrowUnless(allowPromotion || !promotes, kTypesDiffer);
     ThrowUnless(destination->type == (promotes ? second : first)->type, kTypesDiffer);
 
+    const uint32_t depth = DepthOfBoth(first, second);  // read before a source is written
     ThrowIfError(CopyAttributes(first, destination));
+    ThrowIfError(SetBitDepth(destination, depth));
     if (second && !SameSize(first, second)) {
       ThrowUnless(IsUnset(first) || IsUnset(second), kSizesDiffer);
       return ThrowIfError(CopyImagePixels(IsUnset(first) ? second : first, destination));

@@ -37,21 +37,19 @@ Status ThresholdImpl(const GRImage_struct* source, GRImage_struct* destination,
     PrepareDestination(source, destination);
     ForGreyType(source->type, [&]<class P>(P) {
       ThresholdPixels(PixelsOf<P>(source), WritablePixelsOf<P>(destination), range);
-      if constexpr (IsOneOf<PixelI16, PixelU16>(P::kType)) {
-        const int32_t newValue = range.useNewValue ? Saturate<ValueOf<P>>(range.newValue) : 0;
-        ThrowIfError(FitBitDepthToValue(destination, newValue));
-      }
     });
-    return kSuccess;
+    return range.useNewValue ? FitBitDepthToValue(destination, range.newValue) : kSuccess;
   });
 }
 
-Status FitBitDepthToValue(GRImage_struct* image, int32_t value) {
+Status FitBitDepthToValue(GRImage_struct* image, float value) {
   return StatusOf([&] {
     ThrowUnless(image, kNotAnImage);
-    ThrowUnless(IsOneOf<PixelI16, PixelU16>(image->type), kTypeNotSupported);
-    if (value == 0 || (BitDepthOf(image) == 0 && image->type == OVRA_IMAGE_I16)) return;
-    const auto magnitude = uint32_t(std::abs(int64_t{value}));
-    ThrowIfError(SetBitDepth(image, std::max<uint32_t>(8, std::bit_width(magnitude))));
+    const bool isI16 = image->type == OVRA_IMAGE_I16;
+    if (!isI16 && image->type != OVRA_IMAGE_U16) return;
+    const int stored = isI16 ? Saturate<int16_t>(value) : Saturate<uint16_t>(value);
+    if (stored == 0 || (isI16 && BitDepthOf(image) == 0)) return;
+    const int bits = std::bit_width(uint32_t(std::abs(stored)));
+    ThrowIfError(SetBitDepth(image, uint32_t(std::max(8, bits))));
   });
 }

@@ -19,6 +19,7 @@ struct ThresholdRange {
 Status ThresholdImpl(const GRImage_struct* source, GRImage_struct* destination,
                      const ThresholdRange& range);
 
-// Records the bits that `value` needs, at least 8, as the depth of an I16 or U16 image. A value of
-// 0 changes nothing, and an I16 image without a depth stays without one.
-Status FitBitDepthToValue(GRImage_struct* image, int32_t value);
+// For an image whose pixels are now 0 or `value`, limited to their type: records the bits that it
+// needs, at least 8, as the depth of an I16 or U16 image, so that the pixels survive a conversion
+// to 8 bits. A value of 0 changes nothing, and an I16 image without a depth stays without one.
+Status FitBitDepthToValue(GRImage_struct* image, float value);

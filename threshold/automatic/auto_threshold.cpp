@@ -63,22 +63,25 @@ int32_t ThresholdOf16Bits(const HistogramReport& fine, int levelCount, uint32_t 
   return IsWholeLevelBelow(fine, edge, level) ? edge + 1 : edge;
 }
 
-PixelValueRange RangeOfDepth(const GRImage_struct* image) {
+int SignificantBits(const GRImage_struct* image) {
   ThrowUnless(IsInteger(image->type), kTypeNotSupported);
-  if (image->type == OVRA_IMAGE_U8) return {0, 255};
+  if (image->type == OVRA_IMAGE_U8) return 8;
   const uint32_t depth = BitDepthOf(image);
-  const auto count = float(1 << (depth == 0 || depth > 16 ? 16 : depth));
-  const float lowest = image->type == OVRA_IMAGE_I16 ? -count / 2 : 0;
-  return {lowest, lowest + count - 1};
+  return depth == 0 || depth > 16 ? 16 : int(depth);
+}
+
+// An I16 image of n bits may be a camera's, with values up to 2^n - 1, or one of n bits with sign.
+PixelValueRange RangeOfDepth(const GRImage_struct* image) {
+  const int count = 1 << SignificantBits(image);
+  if (image->type != OVRA_IMAGE_I16) return {0, float(count - 1)};
+  return {float(-count / 2), float(std::min(count - 1, INT16_MAX))};
 }
 
 }  // namespace
 
 int ThresholdLevelCount(const GRImage_struct* image) {
-  // Counted as 15 bits and a sign, unlike in RangeOfDepth.
-  if (image->type == OVRA_IMAGE_I16 && BitDepthOf(image) == 15) return 1 << 16;
-  const auto [lowest, highest] = RangeOfDepth(image);
-  return int(highest - lowest) + 1;
+  const int bits = SignificantBits(image);
+  return 1 << (image->type == OVRA_IMAGE_I16 && bits == 15 ? 16 : bits);  // with the sign
 }
 
 Status AutoThresholdImpl(const GRImage_struct* source, const GRImage_struct* mask, uint32_t method,
@@ -97,10 +100,14 @@ Status AutoThresholdImpl(const GRImage_struct* source, const GRImage_struct* mas
         objectType == OVRA_DARK_OBJECTS && method >= OVRA_THRESHOLD_MIN_ABSOLUTE_DEVIATION;
     if (mirrored) std::ranges::reverse(report.histogram);
     const bool isU8 = source->type == OVRA_IMAGE_U8;
-    const int32_t found = isU8 ? SplitHistogram(report.histogram, method)
-                               : ThresholdOf16Bits(report, levelCount, method);
-    *threshold = found;
-    if (mirrored) *threshold = (isU8 ? 255 : int32_t(report.min + report.max)) - found;
+    *threshold = isU8 ? SplitHistogram(report.histogram, method)
+                      : ThresholdOf16Bits(report, levelCount, method);
+    if (mirrored) {
+      const int32_t lowest = isU8 ? 0 : int32_t(report.min);
+      const int32_t highest = isU8 ? 255 : int32_t(report.max);
+      // A single level may be rounded to the value above it, which mirrors to one below them all.
+      *threshold = lowest + highest - std::min(*threshold, highest);
+    }
   });
 }
 

@@ -4,6 +4,8 @@
 #include "gw/threshold.h"
 #include "operators/levels/lookup.h"
 #include "operators/pixelwise/mask.h"
+#include "operators/pixelwise/threshold.h"
+#include "operators/statistics/pixel_range.h"
 #include "platform/services/regions/roi.h"
 #include "threshold/automatic/auto_threshold.h"
 #include "threshold/automatic/classes.h"
@@ -28,6 +30,7 @@ void PaintClasses(const GRImage_struct* source, const GRImage_struct* mask,
   mask = ApartFrom(destination, mask, spare);
   ThrowIfError(LookupImpl(source, nullptr, destination, classes.Table<int32_t>()));
   if (mask) ThrowIfError(MaskImpl(destination, mask, destination));
+  ThrowIfError(FitBitDepthToValue(destination, classes.ranges.back().newValue));
 }
 
 CallerRanges PaintManyClasses(const GRImage_struct* source, const GRImage_struct* mask,
@@ -78,8 +81,12 @@ void FindTwoClasses(const GW_GRImage_struct* image, const GW_GRImage_struct* mas
   const auto find = [&](auto* source, auto* under) {
     int32_t found;
     ThrowIfError(AutoThresholdImpl(source, under, method, OVRA_BRIGHT_OBJECTS, &found));
-    ReportToHost<int16_t>(TwoClassesAt(found, source->type, ThresholdLevelCount(source)), table,
-                          ranges);
+    ThresholdClasses classes = TwoClassesAt(found, source->type, ThresholdLevelCount(source));
+    // In a camera's I16 frame, the entries of negative values belong to the upper half of its bits.
+    if (classes.lowest < 0 &&
+        PixelValueRangeOf(source).maximum >= float(classes.lowest + classes.levelCount))
+      classes.lowest = 0;
+    ReportToHost<int16_t>(classes, table, ranges);
     SetIfGiven(threshold, found);
   };
   GWCall(211, error, {Read(image), ReadIfGiven(mask)}, find, name);

@@ -32,10 +32,10 @@ TEST(HistogramSplits, EachMethodFindsItsBin) {
     std::vector<int> bins;  // by method; -1: any
   };
   for (const Case& c : {
-           Case{"two levels", {{10, 100}, {200, 100}}, {105, 200, 11, 200, 11}},
+           Case{"two levels", {{10, 100}, {200, 100}}, {105, 88, 11, 11, 11}},
            Case{"one level", {{50, 5}}, {0, 130, 50, 50, 50}},
            Case{"the ends", {{0, 1000}, {255, 1000}}, {128, 253, 1, -1, 1}},
-           Case{"neighbours", {{7, 30}, {8, 10}}, {8, -1, 8, -1, 8}},
+           Case{"neighbours", {{7, 30}, {8, 10}}, {8, 8, 8, 8, 8}},
            Case{"no gap", {{1, 9}, {2, 9}, {3, 9}, {4, 9}}, {3, -1, 2, -1, 3}},
            Case{"a rare level", {{1, 40}, {2, 3}, {3, 90}}, {3, -1, 3, -1, 3}},
            Case{"sums beyond 32 bits", {{20, 1 << 24}, {250, 1 << 24}}, {135, -1, 21, -1, 21}},
@@ -55,6 +55,18 @@ TEST(HistogramSplits, OtsusMethodIgnoresTheContrast) {
     narrow[i] = wide[2 * i] = int32_t(1000 * std::exp(-std::pow((i % 50 - 25) / 12.0, 2)));
   EXPECT_EQ(SplitHistogram(narrow, 4), 49);
   EXPECT_EQ(SplitHistogram(wide, 4), 98);
+}
+
+TEST(HistogramSplits, EachMethodPartsAPartFromItsGround) {
+  std::vector<int32_t> histogram(256);
+  for (int i = 0; i <= 10; ++i) {  // no level below 55 or above 185 is used
+    histogram[55 + i] = 900 - 30 * (i - 5) * (i - 5);
+    histogram[175 + i] = 300 - 10 * (i - 5) * (i - 5);
+  }
+  for (int method = 0; method < 5; ++method) {
+    const int split = SplitHistogram(histogram, method);
+    EXPECT_TRUE(split > 60 && split <= 175) << method << ": " << split;
+  }
 }
 
 TEST(AutoThreshold, SeparatesPrintFromPaper) {
@@ -117,6 +129,35 @@ TEST(AutoThreshold, AStrayPixelMovesNoLevel) {
         GeneratedImage<PixelU16>(100, 30, [=](int x, int y) { return x >= 69 || isStray(x, y); })))
         << method;
   }
+}
+
+TEST(AutoThreshold, ACameraFrameMayUseAllItsBits) {
+  for (const uint32_t depth : {9, 12, 14, 15}) {
+    const int full = (1 << depth) - 1;
+    const auto source = GeneratedImage<PixelI16>(
+        64, 48, [=](int x, int y) { return IsPrint(x, y, 64, 48) ? full * 9 / 10 : full / 7; });
+    ASSERT_EQ(SetBitDepth(source, depth), kSuccess);
+    const TestImage result(OVRA_IMAGE_I16);
+    EXPECT_EQ(Binarise(result, source, 4, /*dark=*/false)->rangeMax, full);
+    EXPECT_EQ(ScorePrint<PixelI16>(result).wrongPercent, 0) << depth;
+
+    HostArray<int16_t> table;
+    HostArray<ThresholdRange_struct> ranges;
+    HostError error;
+    GW_AutoBThreshold(source.ref(), 4, nullptr, table, ranges, &error);
+    EXPECT_EQ(table.elements()[full * 9 / 10], 1) << depth;
+    EXPECT_EQ(table.elements()[full / 7], 0) << depth;
+  }
+}
+
+TEST(AutoThreshold, APlainRegionIsAllObject) {
+  ForEachType<PixelU8, PixelI16, PixelU16>([]<class P>(P) {
+    const TestImage plain = ImageOf<P>({{100, 100}}), result(P::kType);
+    for (const uint32_t method : {2, 3, 4}) {
+      ASSERT_TRUE(Binarise(result, plain, method, /*dark=*/true));
+      EXPECT_TRUE(SamePixels(result, ImageOf<P>({{1, 1}}))) << method;
+    }
+  });
 }
 
 TEST(AutoThreshold, HalvesARampWithinTwoCoarseBins) {

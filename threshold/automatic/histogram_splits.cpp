@@ -78,8 +78,15 @@ int IterativeMeanSplitThreshold(Bins bins, int binCount) {
 }
 
 // The score is the sum of both classes' entropies: log N - sum(n log n) / N for a class of N pixels
-// with n in each bin. Every bin counts one pixel more, and bin 0 always goes with the upper class.
-int MaxEntropyThreshold(Histogram histogram) {
+// with n in each bin. Every bin counts one pixel more, and the first always goes with the upper
+// class. Unused bins before and after the levels would pass for a class of high entropy.
+int MaxEntropyThreshold(Histogram histogram, Bins bins) {
+  int first = 0, best = 0;
+  if (bins.size() >= 2) {
+    first = bins.front().index;
+    histogram = histogram.subspan(first, bins.back().index - first + 1);
+    best = 1;  // parts two neighbouring levels
+  }
   struct Class {
     double count = 0, terms = 0;  // N and sum(n log n)
     void Add(int32_t pixels, double sign) {
@@ -89,7 +96,6 @@ int MaxEntropyThreshold(Histogram histogram) {
   } lower, upper;
   for (const int32_t pixels : histogram) upper.Add(pixels, 1);
 
-  int best = 0;
   double bestScore = -HUGE_VAL;
   for (int t = 1; t < std::ssize(histogram) - 1; ++t) {
     lower.Add(histogram[t], 1);
@@ -101,7 +107,7 @@ int MaxEntropyThreshold(Histogram histogram) {
       best = t;
     }
   }
-  return best;
+  return first + best;
 }
 
 float AbsoluteDeviation(Bins bins) {
@@ -124,43 +130,11 @@ int MinAbsoluteDeviationThreshold(Bins bins) {
   return best;
 }
 
-// Two levels, one on each side of t, keep the first two moments of the bins up to t; the cost is by
-// how much they miss the third.
-int ThirdMomentFitThreshold(Histogram histogram, Bins bins) {
-  const int first = bins.front().index, last = bins.back().index;
-  const auto total = float(PixelCount(bins));
-  int best = last;
-  float bestCost = 1e7f;                    // results depend on it: a worse fit does not count
-  float share = 0, m1 = 0, m2 = 0, m3 = 0;  // of the bins up to t: their pixels, and the moments
-  for (int t = first; t < last; ++t) {
-    const float p = float(histogram[t]) / total, level = float(t);
-    share += p;
-    m1 += p * level;
-    m2 += p * (level * level);
-    m3 += p * (level * level * level);
-    if (1.0 - share <= kNegligibleShare) continue;
-    const float spread = std::sqrt((m2 - m1 * m1) * share / (1 - share));
-    for (const float high : {m1 + spread, m1 - spread}) {
-      const float weighted = (1 - share) * high;
-      const float low = (m1 - weighted) / share;
-      if (!(first <= low && low <= level && level < high && high <= last)) continue;
-      const float cost = std::abs(weighted * (high * high) - m3 + share * (low * low * low));
-      if (cost < bestCost) {
-        bestCost = cost;
-        best = t;
-      }
-    }
-  }
-  return best;
-}
-
 // The upper class begins with the last bin of the lower one, or after it where this would move a
 // whole level: where few bins are occupied, it holds a large part of its class, or a wider gap
 // follows than any in the class.
-int MaxBetweenClassVarianceThreshold(Histogram histogram, Bins bins) {
+int BeginOfUpperClass(Bins bins, int last) {
   constexpr int kFewLevels = 16, kLargePart = 10;  // by judgement; the part is a tenth
-  const int last = MaxBetweenClassVarianceBin(
-      histogram, [](double share) { return std::abs(share - 1) > kNegligibleShare; });
   if (last == bins.back().index) return last;
   if (bins.size() <= kFewLevels) return last + 1;
 
@@ -172,6 +146,40 @@ int MaxBetweenClassVarianceThreshold(Histogram histogram, Bins bins) {
   const bool standsApart = next->index - last > widestGap;
   const bool isLarge = PixelCount(lower) < int64_t{lower.back().count} * kLargePart;
   return standsApart || isLarge ? last + 1 : last;
+}
+
+// Two levels, one for each class, keep the mean and the variance of all pixels. The split is where
+// they miss the third moment by the least.
+int ThirdMomentFitThreshold(Bins bins) {
+  const auto total = double(PixelCount(bins));
+  double mean = 0, variance = 0, thirdMoment = 0;  // the latter two about the mean
+  for (const Bin& bin : bins) mean += bin.index * (bin.count / total);
+  for (const Bin& bin : bins) {
+    const double part = bin.count / total, distance = bin.index - mean;
+    variance += part * distance * distance;
+    thirdMoment += part * distance * distance * distance;
+  }
+
+  int best = bins.back().index;
+  double bestCost = HUGE_VAL, share = 0;  // of the lower class
+  for (const Bin& bin : bins) {
+    share += bin.count / total;
+    if (1 - share <= kNegligibleShare) break;
+    const double low = -std::sqrt(variance * (1 - share) / share), high = variance / -low;
+    const bool fits = mean + low <= bin.index && bin.index < mean + high;
+    const double cost = std::abs(variance * (low + high) - thirdMoment);
+    if (fits && cost < bestCost) {
+      bestCost = cost;
+      best = bin.index;
+    }
+  }
+  return BeginOfUpperClass(bins, best);
+}
+
+int MaxBetweenClassVarianceThreshold(Histogram histogram, Bins bins) {
+  const int last = MaxBetweenClassVarianceBin(
+      histogram, [](double share) { return std::abs(share - 1) > kNegligibleShare; });
+  return BeginOfUpperClass(bins, last);
 }
 
 // Totals of the bins below each index, so that a class costs the same whatever its width.
@@ -222,11 +230,11 @@ int SplitHistogram(Histogram histogram, uint32_t method) {
     case OVRA_THRESHOLD_ITERATIVE_MEAN_SPLIT:
       return IterativeMeanSplitThreshold(bins, int(histogram.size()));
     case OVRA_THRESHOLD_MAX_ENTROPY:
-      return MaxEntropyThreshold(histogram);
+      return MaxEntropyThreshold(histogram, bins);
     case OVRA_THRESHOLD_MIN_ABSOLUTE_DEVIATION:
       return MinAbsoluteDeviationThreshold(bins);
     case OVRA_THRESHOLD_THIRD_MOMENT_FIT:
-      return ThirdMomentFitThreshold(histogram, bins);
+      return ThirdMomentFitThreshold(bins);
     case OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE:
       return MaxBetweenClassVarianceThreshold(histogram, bins);
   }

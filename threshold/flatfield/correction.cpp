@@ -26,7 +26,7 @@ Status SubtractDarkRow(const GRImage_struct* source, const GRImage_struct* dark,
   std::optional<AutoGRImage> means, copy;
   const GRImage_struct* row = ApartFrom(destination, AverageRowsIntoRow(dark, means), copy);
   ThrowUnless(row->width == source->width, kDarkRowDoesNotFit);
-  ThrowIfError(ResizeImage(destination, source->width, source->height));
+  PrepareDestination(source, destination);
   PixelOperationRecord record = RecordOf(PixelOperation::kSubtract, source, row, destination);
   record.secondStep = 0;
   return RunArithmeticOperation(record);

@@ -1,5 +1,6 @@
 #include "threshold/flatfield/model.h"
 
+#include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
 #include "operators/pixelwise/mask.h"
 #include "platform/services/images/convert.h"
@@ -98,6 +99,7 @@ Status EstimateFlatFieldModelImage(const GRImage_struct* source, const GRImage_s
     WriteApart(source, destination, [&](GRImage_struct* target) {
       if (target != destination) ThrowIfError(CopyAttributes(source, target));
       ThrowIfError(ResizeImage(target, source->width, source->height));
+      TakeBitDepth(source, target);
       if (!region.IsWholeImage()) ThrowIfError(ClearImage(target));
       fit.Draw(target, region.bounds());
       if (region.shape()) ThrowIfError(MaskImpl(target, region.shape(), target));

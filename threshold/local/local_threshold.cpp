@@ -6,6 +6,7 @@
 
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
+#include "operators/pixelwise/threshold.h"
 #include "threshold/automatic/histogram_splits.h"
 #include "threshold/local/window_sums.h"
 #include "threshold/value_counts.h"
@@ -170,5 +171,6 @@ Status LocalThresholdImpl(const GRImage_struct* source, GRImage_struct* destinat
         LocalThreshold<P, int64_t>(source, target, settings).Run(settings);
       });
     });
+    ThrowIfError(FitBitDepthToValue(destination, settings.replaceValue));
   });
 }
