@@ -19,6 +19,7 @@ AnnulusUnwrapGeometry::AnnulusUnwrapGeometry(const Annulus& annulus, uint32_t or
   if (std::abs(endAngle - startAngle) > 360) {
     startAngle = std::fmod(startAngle, 360);
     endAngle = std::fmod(endAngle, 360);
+    if (endAngle - startAngle > 360) endAngle -= 360;  // their signs differ
   }
   // Two turns always do, unless the angles are so large that a turn is lost in them.
   for (int turn = 0; turn < 2 && endAngle <= startAngle; ++turn) endAngle += 360;

@@ -45,7 +45,7 @@ class CalibratedSampler {
   bool converts() const { return converts_; }
 
   bool IsPointInImage(PointFloat point) const {
-    if (!converts_) return bounds_.Contains(point);
+    if (!converts_) return bounds_.ContainsNearly(point);
     return SampleBounds<double>(image_).Contains(CorrectedToPixel(ToDouble(point), view_, nullptr));
   }
 

@@ -62,8 +62,8 @@ void SampleRow(const CalibratedSampler<T>& sampler, PointRow points, int first, 
   const Plane<const T> image = sampler.image();
   const PointFloat from = points(first);
   const PointDouble to = ToDouble(from) + (end - 1 - first) * points.step;
-  if (end - first == 1 || !sampler.IsPointInImage(from) ||
-      !SampleBounds<double>(image).Contains(to)) {
+  const SampleBounds<double> bounds(image);
+  if (end - first == 1 || !bounds.Contains(ToDouble(from)) || !bounds.Contains(to)) {
     return SamplePoints(image, kZeroOrder, points, first, end, out);
   }
   const T* const pixels = &image(int(from.x), int(from.y));

@@ -52,6 +52,17 @@ TEST(Quadrilateral, AnUprightBoxIsACopy) {
   }
 }
 
+TEST(Quadrilateral, RoundingLosesNoRowOnTheRim) {
+  const auto plain = [](int width, int height) {
+    return GeneratedImage<PixelU8>(width, height, [](int, int) { return 100; });
+  };
+  TestImage result;
+  ASSERT_EQ(
+      ResampleQuadrilateral(plain(1280, 1024), result, Box(0, 0, 1279, 1023).data(), 1, 320, 240),
+      kSuccess);
+  EXPECT_TRUE(SamePixels(result, plain(320, 240)));
+}
+
 TEST(Quadrilateral, FramesAndDegenerateGrids) {
   const auto source = Drawn({"12345", "23456", "34567", "45678"});
   struct Case {

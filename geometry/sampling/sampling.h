@@ -21,6 +21,11 @@ class SampleBounds {
   KERNEL_INLINE bool Contains(PointOf<Real> p) const {
     return (p.x >= 0) & (p.x <= lastX_) & (p.y >= 0) & (p.y <= lastY_);
   }
+  // Also true for a point that rounding has put beside the outermost pixels.
+  KERNEL_INLINE bool ContainsNearly(PointOf<Real> p) const {
+    const Real slack = std::max(Real(1e-3), Real(0x1p-20) * std::max(lastX_, lastY_));
+    return (p.x >= -slack) & (p.x <= lastX_ + slack) & (p.y >= -slack) & (p.y <= lastY_ + slack);
+  }
   // NaN becomes 0. The image must have pixels.
   KERNEL_INLINE PointOf<Real> Nearest(PointOf<Real> p) const {
     return {std::min(std::max(Real{0}, p.x), lastX_), std::min(std::max(Real{0}, p.y), lastY_)};

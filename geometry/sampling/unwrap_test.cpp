@@ -18,7 +18,8 @@ TEST(Unwrap, ColumnsFollowTheArcAndRowsTheRadius) {
     double start, end, sweep;
     int columns;
   };
-  for (const Case& c : {Case{0, 90, 90, 23}, Case{350, 10, 20, 5}, Case{0, 720, 360, 94}}) {
+  for (const Case& c :
+       {Case{0, 90, 90, 23}, Case{350, 10, 20, 5}, Case{0, 720, 360, 94}, Case{-90, 300, 30, 7}}) {
     for (const uint32_t outwards : {0, 1}) {
       TestImage strip(OVRA_IMAGE_FLOAT);
       ASSERT_EQ(UnwrapImageImpl(source, strip, {{30, 25}, 10, 20, c.start, c.end}, outwards, 1,
