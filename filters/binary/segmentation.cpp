@@ -34,13 +34,18 @@ class ZoneGrowth {
 
   Plane<T> labels() const { return labels_.plane(); }
 
-  void Run() {
+  // Into the pixels of the U8 `area` that are not 0; without one, into all.
+  void Run(const GRImage_struct* area = nullptr) {
     const auto state = [](T own, auto... around) {
       return uint8_t(own ? 0 : (around | ...) ? kInFirstRing : 1);
     };
     const auto at = [&](int dx, int dy) { return labels_.Shifted(dx, dy); };
     ParallelMapPixels(open_.plane(), state, at(0, 0), at(-1, -1), at(0, -1), at(1, -1), at(-1, 0),
                       at(1, 0), at(-1, 1), at(0, 1), at(1, 1));
+    if (area) {
+      const auto close = [](uint8_t open, uint8_t inside) { return inside ? open : uint8_t{0}; };
+      ParallelMapPixels(open_.plane(), close, open_.plane(), PixelsOf<PixelU8>(area));
+    }
     bands_.Run(*this);
   }
 
@@ -125,15 +130,17 @@ class ZoneGrowth {
   }
 
   PaddedPlane<T> labels_;
-  PaddedPlane<uint8_t> open_;  // not 0: no ring has had the pixel yet
+  PaddedPlane<uint8_t> open_;  // not 0: still to be had by a ring
   std::array<uint32_t, 8> around_ = labels_.Around();
   Bands bands_;
 };
 
 constexpr auto kSame = [](auto label) { return label; };
 
-// As floats, which grey morphology takes and which hold more labels than its integers.
-void PaintZones(const LabelledRuns& cores, GRImage_struct* zones) {
+// The cores grow within their particles: across the background, a zone could reach a part behind
+// the neck, where the seam would cut a piece off. Labels are painted as floats, which grey
+// morphology takes and which hold more of them than its integers.
+void PaintZones(const LabelledRuns& cores, const GRImage_struct* particles, GRImage_struct* zones) {
   ThrowUnless(cores.count() <= 1 << std::numeric_limits<float>::digits, kCountTooLarge);
   ZoneGrowth<uint32_t> growth(zones->width, zones->height);
   const Plane<uint32_t> labels = growth.labels();
@@ -144,7 +151,7 @@ void PaintZones(const LabelledRuns& cores, GRImage_struct* zones) {
         std::fill_n(&labels(begin, y), end - begin, label);
     }
   });
-  growth.Run();
+  growth.Run(particles);
   ParallelMapPixels(
       WritablePixelsOf<PixelFloat32>(zones), [](int32_t label) { return float(label); },
       growth.labels());
@@ -185,12 +192,12 @@ Status SeparationImpl(GRImage_struct* source, GRImage_struct* destination, int e
 
     const AutoGRImage zones(OVRA_IMAGE_FLOAT, source->width, source->height, element.reach());
     const AutoGRImage highestNear(OVRA_IMAGE_FLOAT);
-    if (HasPixels(source)) PaintZones(CoresOf(source, erosions, element), zones);
+    if (HasPixels(source)) PaintZones(CoresOf(source, erosions, element), source, zones);
     ThrowIfError(GrayMorphologyImpl(zones, highestNear, element, MorphDilation));
 
     PrepareDestination(source, destination);
-    const auto cut = [](uint8_t pixel, float own, float near) {
-      return near > own ? uint8_t{0} : pixel;
+    const auto cut = [](uint8_t pixel, float own, float near) {  // without a core there is no zone
+      return own > 0 && near > own ? uint8_t{0} : pixel;
     };
     ParallelMapPixels(WritablePixelsOf<PixelU8>(destination), cut, PixelsOf<PixelU8>(source),
                       PixelsOf<PixelFloat32>(zones), PixelsOf<PixelFloat32>(highestNear));

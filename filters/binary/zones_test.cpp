@@ -43,6 +43,16 @@ TEST(Separation, CutsDiscsThatOverlap) {
   EXPECT_TRUE(SamePixels(result, source));
 }
 
+TEST(Separation, SeamsRunThroughTheNeckAlone) {
+  const auto isIn = [](int x, int y) {  // the second disc lies below a lead of the first
+    const bool onLead = x >= 30 && x < 150 && y >= 6 && y < 9;
+    return onLead || std::hypot(x - 30, y - 30) <= 25 || std::hypot(x - 78.5, y - 39.8) <= 25;
+  };
+  const TestImage parts = WithBorder(GeneratedImage<PixelU8>(160, 70, isIn)), result;
+  ASSERT_TRUE(ovraSeparation(result, parts, 12, nullptr));
+  EXPECT_EQ(LabelledRuns(result, true).count(), 2);
+}
+
 TEST(Separation, TellsApartMoreCoresThan16BitsHold) {
   constexpr int kSide = 257;  // rows of blocks of 3 x 3, joined by single pixels
   const auto chains = [](int x, int y) { return y % 4 == 1 || (y % 4 < 3 && x % 4 < 3); };

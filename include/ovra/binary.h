@@ -60,9 +60,9 @@ OVRA_API int ovraConvex(GRImage_struct* destination, const GRImage_struct* sourc
  * that most of its eight neighbours have. The source needs a border. */
 OVRA_API int ovraSegmentation(GRImage_struct* destination, const GRImage_struct* source);
 
-/* Cuts particles where the erosions would part them: their eroded cores grow back as in
- * ovraSegmentation, and the seams become 0. The cores must survive. Element and border are as for
- * ovraGrayMorphology. */
+/* Cuts particles where the erosions would part them: their eroded cores grow back within them, and
+ * the seams become 0. The cores must survive: a particle without one stays whole. For discs that
+ * touch, take erosions of half their radius. Element and border are as for ovraGrayMorphology. */
 OVRA_API int ovraSeparation(GRImage_struct* destination, GRImage_struct* source, int erosions,
                             const StructuringElement_struct* element);
 
