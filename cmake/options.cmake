@@ -56,9 +56,11 @@ target_compile_options(zr_options INTERFACE
   $<$<CXX_COMPILER_ID:GNU>:-fno-loop-interchange -fno-loop-unroll-and-jam>
   # GCC's vector code for neighbouring statements leaves out the rounding of doubles to floats.
   $<$<CXX_COMPILER_ID:GNU>:-fno-tree-slp-vectorize>)
-# The solvers work in doubles alone, and take up to twice as long without that code.
-file(GLOB solvers ${PROJECT_SOURCE_DIR}/geometry/solvers/*.cpp)
-set_source_files_properties(${solvers} PROPERTIES
+# These take up to twice as long without that code, and give it no such rounding to leave out: the
+# solvers work in doubles alone, and interpolation blends the channels of a pixel in floats alone.
+file(GLOB spared ${PROJECT_SOURCE_DIR}/geometry/solvers/*.cpp
+  ${PROJECT_SOURCE_DIR}/platform/services/images/interpolation.cpp)
+set_source_files_properties(${spared} PROPERTIES
   COMPILE_OPTIONS $<$<CXX_COMPILER_ID:GNU>:-ftree-slp-vectorize>)
 
 # The headers that most files need are compiled once, in the target zr_<name>_headers.
