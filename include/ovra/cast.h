@@ -25,7 +25,8 @@ typedef enum CastMode_enum {
 OVRA_BEGIN
 
 /* `type` is an ImageType_enum. From 16 bits to U8 the mode is the shift when that is not 0, else
- * the lookup when there is one, else plain. */
+ * the lookup when there is one, else plain. That turns the small values of a U16 image without a
+ * bit depth, such as labels or a widened U8 picture, into 0; ovraSetBitDepth with 8 keeps them. */
 OVRA_API int ovraCast(GRImage_struct* destination, GRImage_struct* source, uint32_t type,
                       const float* lookup, int32_t shift);
 

@@ -65,7 +65,9 @@ typedef struct SVMModelOptions_struct {
   uint32_t iterationSetting;
   /* Above 0 and at most 1, for one class below 1: about the share of the samples that may lie
    * within or beyond the margin. For a pair of classes, keep it below twice the smaller one's
-   * share; a larger one need not be refused, but gives a poor model. */
+   * share; a larger one need not be refused, but gives a poor model. So does one that is too small:
+   * where more than a tenth of two classes overlap in one or two features, 0.1 guesses (50 % right,
+   * where OVRA_SVM_C has 84 %). About twice the share that overlaps is good. */
   double nu;
   uint32_t solverFlag; /* 1: settled samples are set aside for a while, which is faster; or 0 */
   double cost;

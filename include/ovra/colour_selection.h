@@ -32,11 +32,12 @@ typedef struct ColorSpectrumInfo {
 OVRA_API ColorSpectrumInfo* ovraLearnColor(const GRImage_struct* image, const ROI_struct* roi,
                                            int32_t sensitivity, int32_t saturation);
 
-/* A score for each contour, or one for the whole image: 1000 for equal colours, 0 for none in
- * common, -1000 when either side has no pixels. Shades of one sector count as equal: to hold a
- * colour to a tolerance, compare the means that ovraColorHistogram2 takes in mode 4. The spectrum
- * has 16 to 60 finite values; a negative one has its bin ignored. `count` may be NULL. The result
- * is for ovraDispose. */
+/* A score for each contour, or one for the whole image. A hole is scored as a contour of its own
+ * and stays part of the outer one, while ovraLearnColor leaves it out. The score is 1000 for equal
+ * colours, 0 for none in common, -1000 when either side has no pixels. Shades of one sector count
+ * as equal: to hold a colour to a tolerance, compare the means that ovraColorHistogram2 takes in
+ * mode 4. The spectrum has 16 to 60 finite values; a negative one has its bin ignored. `count` may
+ * be NULL. The result is for ovraDispose. */
 OVRA_API int32_t* ovraMatchColor(const GRImage_struct* image, const ColorSpectrumInfo* learnt,
                                  const ROI_struct* roi, int32_t* count);
 

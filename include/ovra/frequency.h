@@ -29,7 +29,8 @@ typedef enum FrequencyMode_enum {
  * edges. */
 OVRA_API int ovraFFT(GRImage_struct* destination, const GRImage_struct* source);
 
-/* Undoes ovraFFT, into a U8, I16, float or complex image. Integers are rounded and clamped.
+/* Undoes ovraFFT, into a U8, I16, float or complex image. Integers are rounded and clamped. A
+ * spectrum has no bit depth: set that of an I16 result again, or it turns white in 8 bits.
  * Only a complex destination gives the true inverse of a spectrum that is not symmetric like that
  * of a real image, F(-u, -v) = conj F(u, v). */
 OVRA_API int ovraInverseFFT(GRImage_struct* destination, const GRImage_struct* source);

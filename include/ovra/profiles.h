@@ -48,7 +48,9 @@ typedef struct ROIProfile_struct {
   Point_struct* points; /* one for each value */
 } ROIProfile_struct;
 
-/* The pixels from start to end, as far as they lie in the image; some must. An RGB pixel counts as
+/* The pixels from start to end, as far as they lie in the image; some must. The line is cut at the
+ * centres of the outermost pixels: one that runs along the border and ends a row outside gives 1
+ * value, although half of it lies in the picture. An RGB pixel counts as
  * the mean of its colours, an HSL pixel as its lightness. Not for complex images. */
 OVRA_API LineProfile_struct* ovraLineProfile(const GRImage_struct* image, Point_struct start,
                                              Point_struct end);

@@ -45,8 +45,9 @@ typedef struct ShapeReport_struct {
 /* Finds the particles of `source` that have the shape of the template, wherever they lie and
  * however they are turned: those whose seven moment invariants lie no further from the template's
  * than `tolerance` (0 to infinity) times the length of the template's. Unless scaleInvariant is
- * set, their area must also differ from the template's by less than a tenth. A tolerance of 0.05
- * is a start. A mirror image scores almost as the shape itself: this does not tell left from right.
+ * set, their area must also differ from the template's by less than a tenth. A tolerance of 0.04
+ * is a start; at 0.05, discs pass for squares of about their area. A mirror image scores almost as
+ * the shape itself: this does not tell left from right.
  *
  * The source, with its border, is as for ovraLabel. The template is U8 and holds only 0 and 1, not
  * 255; all its ones are one shape. The destination has the source's type and takes its size; it may
