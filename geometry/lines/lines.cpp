@@ -100,6 +100,12 @@ std::optional<PointDouble> BisectorVertex(const LineEquation& p, const LineEquat
   return vertex;
 }
 
+// The bisector of normalised lines that are nearly parallel, whichever way they run.
+LineEquation LineBetween(const LineEquation& p, const LineEquation& q) {
+  const double sense = Dot({p.a, p.b}, {q.a, q.b}) < 0 ? -1 : 1;
+  return NormalizeLineEquation({p.a + sense * q.a, p.b + sense * q.b, p.c + sense * q.c});
+}
+
 int SideOf(const LineEquation& line, PointFloat point) {
   const double value = ValueAt(line, ToDouble(point));
   return (value > 0) - (value < 0);
@@ -161,16 +167,16 @@ Status GetBisectingLineImpl(LineFloat& bisector, const LineFloat& first, const L
   const LineEquation p = NormalizeLineEquation(LineEquationFromPoints(first));
   const LineEquation q = NormalizeLineEquation(LineEquationFromPoints(second));
   const Box box = SegmentsBoundingBox(first, second);
-  const PointDouble normal = BisectorNormal(p, q);
-  const std::optional<PointDouble> vertex = BisectorVertex(p, q, box);
 
   // The segment stands when the bisector misses the box.
   LineFloat segment{Midpoint(first.start, second.start), Midpoint(first.end, second.end)};
-  if (vertex) {
+  LineEquation equation = LineBetween(p, q);
+  if (const std::optional<PointDouble> vertex = BisectorVertex(p, q, box)) {
+    const PointDouble normal = BisectorNormal(p, q);
     segment.start = ToFloat(*vertex);
     segment.end = ToFloat(ToDouble(segment.start) - 10 * QuarterTurnClockwise(normal));
+    equation = LineThrough(*vertex, normal);
   }
-  LineEquation equation = LineThrough(vertex.value_or(ToDouble(segment.start)), normal);
   OrientBisector(segment, equation, first, second);
   segment = ClipLineToBox(equation, box).value_or(segment);
   if (!IsFiniteLine(segment)) return kBadLine;
