@@ -1,6 +1,7 @@
 #include "gw/find.h"
 
 #include <bit>
+#include <type_traits>
 
 #include "frame/calls/export.h"
 #include "frame/objects/host_array.h"
@@ -60,6 +61,28 @@ AutoROI MovedRegion(const GW_ROI* roi, const CoordinateSystem* reference,
   return MovedRegion(AutoROI::OrEmpty(roi).get(), reference, measurement);
 }
 
+// Whether the part lies on its other side.
+bool IsMirrored(const CoordinateSystem* reference, const CoordinateSystem* measurement) {
+  const auto orientation = [](const auto* system) { return system ? system->axisOrientation : 0; };
+  return orientation(reference) != orientation(measurement);
+}
+
+// Over a mirrored part, a search across the x axis runs the other way. A polygon needs no help: its
+// directions are those of its corners.
+Status FindMovedEdge(GRImage_struct* image, const auto* roi, const CoordinateSystem* reference,
+                     const CoordinateSystem* measurement, FindSettings settings,
+                     StraightEdgeOptions lineOptions, TypedArray1D<StraightEdge>& found,
+                     UsedEdges& used) {
+  const AutoROI moved = MovedRegion(roi, reference, measurement);
+  if (IsMirrored(reference, measurement)) {
+    lineOptions.orientation = -lineOptions.orientation;
+    const ROIContour_struct* contour = moved.get()->first;
+    const bool isRectangle = contour && contour->kind == OVRA_CONTOUR_ROTATED_RECT;
+    if (isRectangle && settings.direction >= OVRA_TOP_TO_BOTTOM) settings.direction ^= 1;
+  }
+  return FindEdgeImpl(image, moved, settings, lineOptions, found, used);
+}
+
 FindEdgeReport* FindEdge(uint32_t id, bool needsBitDepth, GRImage_struct* image,
                          const ROI_struct* roi, const CoordinateSystem* reference,
                          const CoordinateSystem* measurement, const FindEdgeOptions* options,
@@ -69,8 +92,8 @@ FindEdgeReport* FindEdge(uint32_t id, bool needsBitDepth, GRImage_struct* image,
     if (needsBitDepth) ThrowIfError(RequireBitDepth(image));
     TypedArray1D<StraightEdge> found;
     UsedEdges used;
-    ThrowIfError(FindEdgeImpl(image, MovedRegion(roi, reference, measurement), SettingsOf(options),
-                              OrDefault(lineOptions), found, used));
+    ThrowIfError(FindMovedEdge(image, roi, reference, measurement, SettingsOf(options),
+                               OrDefault(lineOptions), found, used));
     auto report = NewResult<FindEdgeReport, &FindEdgeReport::straightEdges>();
     report->straightEdges =
         MoveStraightEdgesToCaller(found, used, report->numStraightEdges).release();
@@ -89,10 +112,19 @@ void HostFindEdge(bool needsBitDepth, GW_GRImage_struct* image, const GW_ROI* ro
     const CZRGWArray<StraightEdge> found(straightEdges);
     found->Reset();
     UsedEdges used;
-    return FindEdgeImpl(target, MovedRegion(roi, reference, measurement), SettingsOf(options),
-                        OrDefault(lineOptions), *found, used);
+    return FindMovedEdge(target, roi, reference, measurement, SettingsOf(options),
+                         OrDefault(lineOptions), *found, used);
   };
   GWCall(40399, error, {Write(image)}, find, name);
+}
+
+// Arcs run the other way over a mirrored part, and spokes as before.
+template <class Result>
+FindSettings MovedSettings(FindSettings settings, const CoordinateSystem* reference,
+                           const CoordinateSystem* measurement) {
+  const bool alongArcs = std::is_same_v<Result, ConcentricEdgeResult>;
+  if (alongArcs && IsMirrored(reference, measurement)) settings.direction ^= 1;
+  return settings;
 }
 
 template <class Report, auto kEngine>
@@ -102,7 +134,9 @@ Report* FindShape(uint32_t id, GRImage_struct* image, const ROI_struct* roi,
                   const char* name = __builtin_FUNCTION()) {
   const auto find = [&] {
     auto report = NewResult<Report>();
-    ThrowIfError(kEngine(image, MovedRegion(roi, reference, measurement), SettingsOf(options),
+    const auto settings =
+        MovedSettings<decltype(report->result)>(SettingsOf(options), reference, measurement);
+    ThrowIfError(kEngine(image, MovedRegion(roi, reference, measurement), settings,
                          WithWholeStep(fitOptions), report->pointCount, report->result));
     return report;
   };
@@ -116,8 +150,9 @@ void HostFindShape(uint32_t id, GW_GRImage_struct* image, const GW_ROI* roi,
                    uint32_t* pointCount, Result* result, GW_Error_struct* error,
                    const char* name = __builtin_FUNCTION()) {
   const auto find = [&](GRImage_struct* target) {
-    return kEngine(target, MovedRegion(roi, reference, measurement), SettingsOf(options),
-                   fitOptions, *pointCount, *result);
+    const auto settings = MovedSettings<Result>(SettingsOf(options), reference, measurement);
+    return kEngine(target, MovedRegion(roi, reference, measurement), settings, fitOptions,
+                   *pointCount, *result);
   };
   GWCall(id, error, {Write(image), NotNull(pointCount, result)}, find, name);
 }

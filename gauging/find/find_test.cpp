@@ -78,6 +78,32 @@ TEST(FindEdge, TheSearchTurnsWithThePartByAnyAngle) {
   }
 }
 
+TEST(FindEdge, TheSearchKeepsItsWayOverAMirroredPart) {
+  const AutoROI box = Box(100, 90, 160, 170);
+  const AutoROI sector = RegionOf({{OVRA_CONTOUR_ANNULUS, {130, 130, 20, 100, 300000, 80000}}});
+  const FindEdgeOptions downwards = OptionsOf(OVRA_TOP_TO_BOTTOM);
+  const FindEdgeOptions turning = OptionsOf(OVRA_COUNTER_CLOCKWISE);
+  const StraightEdgeOptions first = {1, OVRA_FIT_FIRST_EDGES, 10, 1000, 5, 2, 1, 3, 0, 25, 5};
+  const CoordinateSystem reference{{130, 130}, 0, 0};
+  for (const float turn : {0.f, 90.f, 33.f}) {
+    const CoordinateSystem measured{{130, 130}, turn, 1};
+    // On the reference image the edges are turned by 5 degrees from the search.
+    const auto near = HalfPlaneDepth({130, 130}, turn + 90 - 5);
+    const TestImage steps = GeneratedImage<PixelU8>(260, 260, [&](int x, int y) {
+      const double depth = near(PixelCentre({x, y}));
+      return 50 + 70 * (depth > -20) + 80 * (depth > 15);
+    });
+    const auto edge = Owned(ovraFindEdge2(steps, box, &reference, &measured, &downwards, &first));
+    ASSERT_EQ(edge->numStraightEdges, 1u) << turn;
+    EXPECT_NEAR(near(ToDouble(edge->straightEdges->start)), -20, 1) << turn;
+
+    const TestImage half = EdgeScene(260, 260, HalfPlaneDepth({130, 130}, turn - 20 + 90));
+    const auto radial =
+        Owned(ovraFindConcentricEdge2(half, sector, &reference, &measured, &turning, nullptr));
+    EXPECT_NEAR(radial->result.angleFromSearchStart, 80, 0.2) << turn;
+  }
+}
+
 TEST(FindTransform, OneRectangleInEveryMode) {
   constexpr double kTurn = 3;
   const PointDouble centre{100, 100}, x = ScreenDirection(kTurn), y = QuarterTurnClockwise(x);

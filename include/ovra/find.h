@@ -1,6 +1,7 @@
 /* Tools that locate a part and gauge its features. A region that was drawn on a reference image
  * follows the part: it is moved from its place in the `reference` system to the same place in the
- * `measurement` system before it is searched. A NULL system is all zeros, so two leave it alone.
+ * `measurement` system before it is searched, and the search turns and mirrors with it. A NULL
+ * system is all zeros, so two leave it alone.
  *
  * The tools draw into the image's overlay, by default their result, and do not clear it: clear it
  * yourself, or switch `showResult` off, when an image is searched again and again. Where no circle
