@@ -2,6 +2,7 @@
 
 #include "geometry/fits/consensus.h"
 #include "geometry/fits/ellipse_direct.h"
+#include "geometry/solvers/factorisations.h"
 #include "geometry/solvers/svd.h"
 
 namespace {
@@ -22,11 +23,25 @@ struct EllipseSearch {
       std::ranges::copy(std::array{x * y, y * y, x, y, 1.0}, system.row(i).begin());
       squares[i] = -x * x;
     }
-    const Status inverted = InvertMatrix(system);
-    ThrowUnless(inverted != kOutOfMemory, inverted);
-    if (inverted != kSuccess) return {};
-    MatrixVectorProduct(system, squares, k);
+    if (!SolveWellPosed(system, squares, k)) {
+      const Status inverted = InvertMatrix(system);
+      ThrowUnless(inverted != kOutOfMemory, inverted);
+      if (inverted != kSuccess) return {};
+      MatrixVectorProduct(system, squares, k);
+    }
     return ConicToEllipseModel({1, k[0], k[1], k[2], k[3], k[4]});
+  }
+  // Much faster than an inverse, which samples with equal points need.
+  static bool SolveWellPosed(DenseMatrix system, std::span<const double> b, std::span<double> x) {
+    constexpr double kLeastPivot = 1e-9;
+    int pivots[kSampleSize];
+    bool oddExchanges;
+    if (LUDecompose(system, pivots, oddExchanges) != kSuccess) return false;
+    for (int i = 0; i < system.rows(); ++i)
+      if (!(std::abs(system(i, i)) > kLeastPivot)) return false;
+    std::ranges::copy(b, x.begin());
+    LUSolveFactored(system, pivots, x);
+    return true;
   }
   bool IsInlier(const EllipseModel& ellipse, PointDouble p) const {
     return ellipse.SquaredDistance(p) <= radius * radius;
