@@ -11,7 +11,8 @@
 
 OVRA_BEGIN
 
-/* In a turned rectangle, as before the turn. */
+/* In a turned rectangle, as before the turn. In a polygon its first corner is the top left one and
+ * the second the top right one, wherever they lie. */
 typedef enum RakeDirection_enum {
   OVRA_LEFT_TO_RIGHT = 0,
   OVRA_RIGHT_TO_LEFT = 1,
