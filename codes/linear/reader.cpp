@@ -4,6 +4,7 @@
 #include "codes/linear/locate/locator.h"
 #include "codes/linear/scan/region_search.h"
 #include "frame/parallel.h"
+#include "geometry/points.h"
 
 namespace barcode {
 namespace {
@@ -23,11 +24,11 @@ std::vector<const Symbology*> DistinctSymbologies(std::span<const uint32_t> type
 
 Barcodes ReadGivenRegion(const GRImage_struct* image, const ROI_struct* roi,
                          const ReadRequest& request) {
-  const double breadth = ShortSide(BoxOfRegion(roi));
+  const TurnedBox place = BoxOfRegion(roi);
   ThrowUnless(request.maxCount == 1, kBarcodeBadCount);
   std::optional<DecodedBarcode> barcode = RegionSearch(image, request).ReadExactly(roi);
   if (!barcode) return {};
-  RefineBarcodeBounds(image, *barcode, breadth, breadth);
+  RefineBarcodeBounds(image, request, place, ShortSide(place), *barcode);
   return {*barcode};
 }
 
@@ -46,6 +47,13 @@ void Admit(DecodedBarcode barcode, const ROI_struct* roi, Barcodes& accepted) {
   accepted.push_back(std::move(barcode));
 }
 
+// Whether a second reading has the bars of the first, and perhaps more, and is not of a label
+// beside it.
+bool HoldsBarsOf(const DecodedBarcode& reading, const DecodedBarcode& first) {
+  return reading.symbology == first.symbology && reading.units.size() >= first.units.size() &&
+         PointLength(reading.centre - first.centre) <= reading.length / 2;
+}
+
 // To a few pixels.
 bool IsSamePlace(const TurnedBox& a, const TurnedBox& b) {
   constexpr int kNear = 10;
@@ -53,38 +61,47 @@ bool IsSamePlace(const TurnedBox& a, const TurnedBox& b) {
          std::abs(a.right - b.right) <= kNear && std::abs(a.bottom - b.bottom) <= kNear;
 }
 
-// Labels of wide bars are sought in a second search, as that joins labels beside each other. It
-// follows where the first has read nothing, leaves out the places that were `tried` in that, and
-// takes sure readings alone.
-Barcodes SearchAndRead(const GRImage_struct* image, const ROI_struct* roi,
-                       const ReadRequest& request,
-                       const std::vector<BarcodeRegion>* tried = nullptr) {
-  auto [regions, smallArea] = LocateBarcodeRegions(
-      image, roi, request.options, /*several=*/request.maxCount > 1, /*wideBars=*/tried != nullptr);
-  const size_t wanted = smallArea ? 1 : std::max(request.maxCount, 0);
-  regions.resize(std::min(regions.size(), tried ? wanted : std::max<size_t>(2 * wanted, 5)));
-  if (tried) {
-    std::erase_if(regions, [&](const BarcodeRegion& region) {
-      return std::ranges::any_of(
-          *tried, [&](const BarcodeRegion& other) { return IsSamePlace(region.box, other.box); });
-    });
+std::optional<DecodedBarcode> ReadPlace(const GRImage_struct* image, const ReadRequest& request,
+                                        RegionSearch& search, const BarcodeRegion& region,
+                                        bool wideBars) {
+  // A value below 0 searches as 0 does, but gives a label at least the height of its place.
+  const double leastHeight =
+      request.options.useRoiAsRegion == 0 ? kLeastBoxHeight : ShortSide(region.box);
+  std::optional<DecodedBarcode> barcode = search.ReadLocated(region, wideBars);
+  if (barcode) RefineBarcodeBounds(image, request, region.box, leastHeight, *barcode);
+  // Any part of a Pharmacode is one too, and the place may hold only a part or lie askew. So it is
+  // read again along its own bars and farther, until it no longer grows.
+  bool grows = barcode && barcode->symbology->type == OVRA_BARCODE_PHARMACODE;
+  while (grows) {
+    std::optional<DecodedBarcode> longer =
+        search.ReadLocated({barcode->box, 2 * barcode->length, region.slack}, /*wideBars=*/false);
+    if (!longer || !HoldsBarsOf(*longer, *barcode)) break;
+    grows = longer->units.size() > barcode->units.size();
+    barcode = std::move(longer);
+    RefineBarcodeBounds(image, request, region.box, leastHeight, *barcode);
   }
-  const bool onlyPharmacode =
-      request.symbologies.size() == 1 && request.Wants(OVRA_BARCODE_PHARMACODE);
-  // Upright bars measure about 0 or almost 180 degrees.
-  if (smallArea && onlyPharmacode && std::abs(regions[0].box.angle - 178) <= 2)
-    regions[0].box.angle = 0;
+  return barcode;
+}
 
-  const int bandsOfRegion = tried ? 4 : 15;  // such large labels are read by one of the first
-  const auto read = [&](RegionSearch& search, const BarcodeRegion& region) {
-    std::optional<DecodedBarcode> barcode = search.ReadLocated(region, bandsOfRegion);
-    if (!barcode) return barcode;
-    const double breadth = ShortSide(region.box);
-    // A value below 0 searches as 0 does, but gives a label at least the height of its place.
-    RefineBarcodeBounds(image, *barcode, breadth,
-                        request.options.useRoiAsRegion == 0 ? kLeastBoxHeight : breadth);
-    return barcode;
-  };
+// While nothing was read surely, wider bars are sought. Those searches leave out the places that
+// were `tried` before, and take sure readings alone.
+Barcodes SearchAndRead(const GRImage_struct* image, const ROI_struct* roi,
+                       const ReadRequest& request, SearchFor bars = SearchFor::kAnyBars,
+                       std::vector<BarcodeRegion> tried = {}) {
+  const bool wideBars = bars != SearchFor::kAnyBars;
+  auto [regions, smallArea] = LocateBarcodeRegions(image, roi, request, bars);
+  const size_t wanted = smallArea ? 1 : std::max(request.maxCount, 0);
+  regions.resize(std::min(regions.size(), wideBars ? wanted : std::max<size_t>(2 * wanted, 5)));
+  std::erase_if(regions, [&](const BarcodeRegion& region) {
+    return std::ranges::any_of(
+        tried, [&](const BarcodeRegion& other) { return IsSamePlace(region.box, other.box); });
+  });
+  // Upright bars measure about 0 or almost 180 degrees.
+  if (smallArea && request.WantsOnly(OVRA_BARCODE_PHARMACODE) && !regions.empty() &&
+      std::abs(regions[0].box.angle - 178) <= 2) {
+    regions[0].box.angle = 0;
+  }
+
   Barcodes accepted;
   for (size_t next = 0; next < regions.size();) {
     const size_t sure = std::ranges::count(accepted, kFullConfidence, &Reading::confidence);
@@ -96,18 +113,23 @@ Barcodes SearchAndRead(const GRImage_struct* image, const ROI_struct* roi,
     ParallelRowsIn([&] { return RegionSearch(image, request); }, int(together.size()),
                    kCostOfRegion,
                    [&](RegionSearch& search, int begin, int end) {
-                     for (int i = begin; i < end; ++i) barcodes[i] = read(search, together[i]);
+                     for (int i = begin; i < end; ++i)
+                       barcodes[i] = ReadPlace(image, request, search, together[i], wideBars);
                    });
     for (auto& barcode : barcodes) {
       if (barcode) Admit(std::move(*barcode), roi, accepted);
     }
     next += together.size();
   }
-  if (accepted.empty() && !smallArea && !tried) return SearchAndRead(image, roi, request, &regions);
-  if (tried) {
-    std::erase_if(accepted,
-                  [](const DecodedBarcode& one) { return one.confidence < kFullConfidence; });
+  const auto isGuess = [](const DecodedBarcode& one) { return one.confidence < kFullConfidence; };
+  const bool mayBeWider = bars != SearchFor::kWidestBars && !smallArea;
+  if (mayBeWider && std::ranges::all_of(accepted, isGuess)) {
+    tried.insert(tried.end(), regions.begin(), regions.end());
+    const SearchFor wider = wideBars ? SearchFor::kWidestBars : SearchFor::kWideBars;
+    for (DecodedBarcode& barcode : SearchAndRead(image, roi, request, wider, std::move(tried)))
+      Admit(std::move(barcode), roi, accepted);
   }
+  if (wideBars) std::erase_if(accepted, isGuess);
   std::ranges::stable_sort(accepted, std::greater{}, &Reading::confidence);
   accepted.resize(std::min(accepted.size(), wanted));
   std::ranges::stable_sort(accepted, {}, [](const DecodedBarcode& one) { return one.centre.y; });
@@ -125,7 +147,8 @@ std::vector<DecodedBarcode> ReadBarcode2Engine(const GRImage_struct* image, cons
   ThrowUnless(!types.empty(), kBarcodeBadType);
   ThrowUnless(maxCount != 0, kBarcodeBadCount);
   if (GetROIContourCount(roi) > 0) BoxOfRegion(roi);
-  const ReadRequest request{options, DistinctSymbologies(types), maxCount, validate};
+  const ReadRequest request{options, DistinctSymbologies(types), maxCount, validate,
+                            WhiteLevel(image)};
   return options.useRoiAsRegion > 0 ? ReadGivenRegion(image, roi, request)
                                     : SearchAndRead(image, roi, request);
 }

@@ -80,6 +80,62 @@ TEST(ReadBarcode2, ListsTheLabelsOfASheetOnItsSide) {
   EXPECT_EQ(found, texts);
 }
 
+// Any part of a Pharmacode is one too.
+TEST(ReadBarcode2, APharmacodeIsReadWhole) {
+  struct Case {
+    const char* name;
+    std::string number;
+    double moduleSize, degrees;
+    int width;
+    bool besideEdge = false;
+  };
+  for (const Case& c : {Case{"with wide bars between the narrow ones", "34011", 4, 0, 640},
+                        Case{"on its end", "118574", 3, 90, 640},
+                        Case{"turned, in a place that holds a part", "82606", 6, 20, 800},
+                        Case{"small in its place", "83304", 2.3, 42, 2448},
+                        Case{"before the carton's edge", "34011", 3, 0, 1280, true}}) {
+    const Label label = LabelOf(KindOf(OVRA_BARCODE_PHARMACODE), c.number);
+    const SymbolModules bars = ModulesOf(label.widths);
+    const TestImage image = Picture(label, {.moduleSize = c.moduleSize,
+                                            .degrees = c.degrees,
+                                            .rowHeight = 20,
+                                            .width = c.width,
+                                            .height = c.width * 3 / 4});
+    const int edge = c.width / 2 + int((bars.columns / 2 + 12) * c.moduleSize);
+    for (int y = 0; c.besideEdge && y < image->height; ++y)
+      std::fill_n(&image.at<PixelU8>(edge, y), 3, 40);
+    EXPECT_EQ(Texts(FindLabels(image, {OVRA_BARCODE_PHARMACODE})), std::vector{c.number}) << c.name;
+  }
+}
+
+TEST(ReadBarcode2, APharmacodeAmongOthersDoesNotHideALongLabel) {
+  const Label label = LabelOf(kCode128, "A long label of 30 characters.");
+  EXPECT_EQ(Texts(FindLabels(Picture(label, {.moduleSize = 2.5, .rowHeight = 40, .width = 1280}),
+                             {OVRA_BARCODE_CODE128, OVRA_BARCODE_PHARMACODE})),
+            std::vector{label.text});
+}
+
+TEST(ReadBarcode2, AnAddOnMayFollowSevenModulesBehind) {
+  for (int i = 0; i < 10; ++i) {
+    Label label = LabelOf(KindOf(OVRA_BARCODE_EAN13), std::to_string(978010000000 + 1234567 * i));
+    label.widths.insert(label.widths.end(), {7, 1, 1, 2, 1, 2, 3, 1, 1, 1, 2, 2, 2, 1, 1, 1,
+                                             2, 2, 1, 2, 1, 1, 1, 4, 1, 1, 1, 1, 2, 3, 1, 1});
+    const SymbolScene scene{.moduleSize = 2.5 + i % 5 * 0.25, .noise = 1, .rowHeight = 40};
+    EXPECT_EQ(Texts(FindLabels(Picture(label, scene), {OVRA_BARCODE_EAN13})),
+              std::vector{label.text});
+  }
+}
+
+TEST(ReadBarcode2, FindsShortLabelsOfVeryWideBars) {
+  for (const double moduleSize : {6, 10, 12}) {
+    const Label label = LabelOf(KindOf(OVRA_BARCODE_INTERLEAVED_2_OF_5), "4159");
+    const SymbolScene scene{.moduleSize = moduleSize, .rowHeight = 13, .margin = 12 * moduleSize};
+    EXPECT_EQ(Texts(FindLabels(Picture(label, scene), {OVRA_BARCODE_INTERLEAVED_2_OF_5})),
+              std::vector{label.text})
+        << moduleSize;
+  }
+}
+
 TEST(ReadBarcode2, FindsALargeLabelAloneInTheImage) {
   for (const uint32_t type : {OVRA_BARCODE_EAN13, OVRA_BARCODE_CODE128}) {
     for (const double degrees : {0, 30, 90, 180}) {
@@ -157,6 +213,17 @@ TEST(ReadBarcode2, BandsThatLeaveTheBarsEarlyAreOutvoted) {
   }
 }
 
+// Cut to its bars, so that the scans begin and end outside the picture.
+TEST(ReadBarcode2, TwelveBitsReadAsEightDo) {
+  const Label label = LabelOf(KindOf(OVRA_BARCODE_EAN13), "400638133393");
+  const TestImage image = Picture(label, {.moduleSize = 3, .rowHeight = 50, .width = 95 * 3});
+  const TestImage deep = GeneratedImage<PixelI16>(
+      image->width, image->height, [&](int x, int y) { return 16 * image.at<PixelU8>(x, y); });
+  EXPECT_EQ(Texts(FindLabels(image, {OVRA_BARCODE_EAN13})), std::vector{label.text});
+  EXPECT_EQ(Texts(FindLabels(deep, {OVRA_BARCODE_EAN13}, 1, nullptr, {9, 480, 8, 0})),
+            std::vector{label.text});
+}
+
 TEST(ReadBarcode, ReadsEachLevelSymbology) {
   for (const LabelKind& kind : kLabelKinds) {
     for (const double moduleSize : {2.0, 2.7, 4.0}) {
@@ -229,6 +296,22 @@ TEST(GradeBarcode, FlawlessLabelsGetTenAs) {
                      seed - 3),
               "AAAAAAAAAA")
         << kind.name;
+  }
+}
+
+TEST(GradeBarcode, TheOutlineReachesTheEndsOfUprightBars) {
+  const Label label = LabelOf(KindOf(OVRA_BARCODE_EAN13), "412345678901");
+  for (const auto& [width, moduleSize, rowHeight] :
+       {std::tuple{1280, 3, 18}, {1920, 3, 30}, {1920, 6, 17}, {1920, 7, 17}}) {
+    const auto [image, corners] =
+        DrawSymbol(ModulesOf(label.widths), {.moduleSize = double(moduleSize),
+                                             .rowHeight = double(rowHeight),
+                                             .width = width,
+                                             .height = width * 3 / 4});
+    const auto list = FindLabels(image, {OVRA_BARCODE_EAN13});
+    ASSERT_EQ(list->count, 1u);
+    EXPECT_LT(WorstCornerDistance(corners, list->results->bounds), 20) << width << ' ' << rowHeight;
+    EXPECT_EQ(Grades(image, OVRA_BARCODE_EAN13).at(0), 'A') << width << ' ' << rowHeight;
   }
 }
 

@@ -27,8 +27,9 @@ typedef enum BarcodeType_enum {
   OVRA_BARCODE_CODABAR = 1, /* start and stop, 'A' to 'D' */
   OVRA_BARCODE_CODE39 = 2,  /* pairs such as "+A" are not expanded */
   OVRA_BARCODE_CODE93 = 4,
-  /* The number 1 to 4 of a leading function character. A later FNC1 is dropped in code set C; any
-   * other later function character is BarcodeBadCode128Codeword. The check is a value, 0 to 102. */
+  /* The number 1 to 4 of a leading function character. A later FNC1 is dropped, so the text of a
+   * GS1 label does not tell where a field without a fixed length ends; any other later function
+   * character is BarcodeBadCode128Codeword. The check is a value, 0 to 102. */
   OVRA_BARCODE_CODE128 = 8,
   /* EAN and UPC: the number is first character, second character, text and check digit. */
   OVRA_BARCODE_EAN8 = 16,
@@ -36,7 +37,9 @@ typedef enum BarcodeType_enum {
   OVRA_BARCODE_INTERLEAVED_2_OF_5 = 64,
   OVRA_BARCODE_MSI = 128,  /* with one check digit, modulo 10 */
   OVRA_BARCODE_UPCA = 256, /* as the EAN-13 that begins with '0' */
-  /* Read from the left, or along the region's angle where that is scanned as it is. */
+  /* Read from the left, from below if it stands on its end (to 7 degrees beyond), or along the
+   * region's angle where that is scanned as it is. A search wants 6 narrow bars of paper on either
+   * side. */
   OVRA_BARCODE_PHARMACODE = 512,
   /* The linkage flag, '0' or '1'. The text has neither leading zeros nor the check digit. Ask for
    * it last: one EAN-13 or UPC-A in 5,000 also reads as one, at 1000. */
@@ -59,7 +62,7 @@ typedef struct BarcodeResult {
 OVRA_API BarcodeResult* ovraReadBarcode(const GRImage_struct* image, uint32_t type,
                                         const ROI_struct* roi, int32_t validate);
 
-/* There are no defaults; {9, 30, 8, 0} suits 8-bit images. */
+/* There are no defaults; {9, 30, 8, 0} suits 8-bit images, {9, 480, 8, 0} those of 12 bits. */
 typedef struct BarcodeReadOptions {
   /* Labels are sought in cells of this many pixels and one more, but of no more than a 256th of the
    * image's longer side, and of 2 to 10. Labels less than about 15 cells high may be missed, as may

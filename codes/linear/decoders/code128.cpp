@@ -49,8 +49,10 @@ Status ExpandCode128Codewords(std::span<const int> codewords, CodeSet set, Readi
       reading.text += {char('0' + codeword / 10), char('0' + codeword % 10)};
     } else if (codeword < kFnc3) {
       reading.text += char(current == kSetA && codeword >= 64 ? codeword - 64 : codeword + 32);
+    } else if (codeword == kFnc1) {
+      continue;  // it ends a field
     } else if (FunctionNumber(codeword, current) != 0) {
-      if (current != kSetC) return kBarcodeBadCode128Codeword;
+      return kBarcodeBadCode128Codeword;
     } else if (codeword == kShift) {
       shifted = true;
     } else {

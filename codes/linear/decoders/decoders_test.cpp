@@ -70,6 +70,7 @@ TEST(BarcodeDecoders, SpreadTheirResultsOverTheFields) {
         Case{OVRA_BARCODE_EAN8, {BARCODE_EANX, "9123456"}, "23456", "8", '9', '1'},
         Case{OVRA_BARCODE_CODE93, {BARCODE_CODE93, "A"}, "A", "AU"},
         Case{OVRA_BARCODE_CODE128, {BARCODE_GS1_128, "[10]12[11]240101"}, "101211240101", "=", 1},
+        Case{OVRA_BARCODE_CODE128, {BARCODE_GS1_128, "[10]LOT[21]A5b"}, "10LOT21A5b", "O", 1},
         Case{OVRA_BARCODE_MSI, {BARCODE_MSI_PLESSEY, "1234", -1, 1}, "1234", "4"},
         Case{OVRA_BARCODE_PHARMACODE, {BARCODE_PHARMA, "3"}, "3", ""},
         Case{OVRA_BARCODE_PHARMACODE, {BARCODE_PHARMA, "131070"}, "131070", ""},

@@ -88,7 +88,7 @@ BarcodeGrades GradeScan(std::span<double> profile, int leastEdges, int decodabil
 
 BarcodeGrades GradeBarcode(const GRImage_struct* image, const DecodedBarcode& barcode,
                            const BarcodeReadOptions& options, int lineCount) {
-  UprightView view(image);
+  UprightView view(image, WhiteLevel(image));
   view.Aim(barcode.box);
   BarcodeGrades grades{};
   if (view.width() == 0 || view.height() == 0) return grades;

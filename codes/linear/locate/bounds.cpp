@@ -3,6 +3,7 @@
 #include "geometry/points.h"
 #include "geometry/sampling/projective_warp.h"
 #include "platform/kernels/numbers.h"
+#include "platform/services/regions/roi_shapes.h"
 
 namespace barcode {
 namespace {
@@ -12,33 +13,46 @@ ClosedPolygon PolygonOf(const TurnedBox& box) {
   return MakeClosedQuadrilateral(outline[0], outline[1], outline[2], outline[3]);
 }
 
-}  // namespace
-
-void RefineBarcodeBounds(const GRImage_struct* image, DecodedBarcode& barcode, double reach,
-                         double leastHeight) {
-  constexpr double kLeastStrength = 5;
-  EdgeSearch search = MakeBarSearch(image, kLeastStrength);
+// Lays the box over the bars that cross the label's axis at `centre`. False if their ends are not
+// found up to `reach` from there.
+bool LayOverBars(const GRImage_struct* image, const ReadRequest& request, PointDouble centre,
+                 double reach, double leastHeight, DecodedBarcode& barcode) {
+  const double leastStrength = request.Scaled(5);
+  EdgeSearch search = MakeBarSearch(image, leastStrength);
   const auto finds = [&](PointDouble from, PointDouble to) {
-    return !FindEdgesAlongTurnedLine(search, image, barcode.centre, from, to, barcode.box.angle)
-                .empty();
+    return !FindEdgesAlongTurnedLine(search, image, centre, from, to, barcode.box.angle).empty();
   };
-  if (!finds({-barcode.length / 4, 0}, {barcode.length / 4, 0})) return;
+  if (!finds({-barcode.length / 4, 0}, {barcode.length / 4, 0})) return false;
 
   const double strength = MeanStrength(search.edges) / 5;
   search.SetWidth(Saturate<uint32_t>(8 * barcode.moduleWidth) | 1);
   search.polarity = OVRA_POLARITY_RISING;
   const auto findsEnd = [&](double down) {
     return std::ranges::any_of(std::array{strength, strength / 2}, [&](double threshold) {
-      search.minThreshold = float(std::max(kLeastStrength, threshold));
+      search.minThreshold = float(std::max(leastStrength, threshold));
       return finds({0, 0}, {0, down});
     });
   };
-  if (!findsEnd(-reach)) return;
+  if (!findsEnd(-reach)) return false;
   const double above = search.edges[0].position;
-  if (!findsEnd(reach)) return;
+  if (!findsEnd(reach)) return false;
   const double below = search.edges[0].position;
-  barcode.Place(AtOffset(barcode.centre, {0, (below - above) / 2}, barcode.box.angle),
+  barcode.Place(AtOffset(centre, {0, (below - above) / 2}, barcode.box.angle),
                 std::max(leastHeight, above + below));
+  return true;
+}
+
+}  // namespace
+
+void RefineBarcodeBounds(const GRImage_struct* image, const ReadRequest& request,
+                         const TurnedBox& place, double leastHeight, DecodedBarcode& barcode) {
+  // The bars may be far higher than the place, or so low that they were read at their very end.
+  const double reach = std::max(2 * ShortSide(place), barcode.length);
+  const PointDouble down = QuarterTurnClockwise(ScreenDirection(barcode.box.angle));
+  const double toMiddle = Dot(WholeCentre(place) - barcode.centre, down);
+  for (const PointDouble centre : {barcode.centre, barcode.centre + toMiddle * down}) {
+    if (LayOverBars(image, request, centre, reach, leastHeight, barcode)) return;
+  }
 }
 
 double ShareWithin(const TurnedBox& box, const TurnedBox& other) {

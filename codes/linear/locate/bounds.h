@@ -2,13 +2,14 @@
 #pragma once
 
 #include "codes/linear/decoded_barcode.h"
+#include "codes/linear/read_request.h"
 
 namespace barcode {
 
-// Seeks the ends of the bars up to `reach` from the centre, and lays the box over them. The box
-// stays as it is if one is not found.
-void RefineBarcodeBounds(const GRImage_struct* image, DecodedBarcode& barcode, double reach,
-                         double leastHeight);
+// Seeks the ends of the bars, and lays the box over them. The box stays as it is if one is not
+// found. The label was sought at `place`.
+void RefineBarcodeBounds(const GRImage_struct* image, const ReadRequest& request,
+                         const TurnedBox& place, double leastHeight, DecodedBarcode& barcode);
 
 // The part of the area of `box` that lies in `other`.
 double ShareWithin(const TurnedBox& box, const TurnedBox& other);

@@ -89,14 +89,13 @@ double LengthWithin(const LabelArea& area) {
 }
 
 CandidateFinder::CandidateFinder(const GRImage_struct* image, CellPlane codes, int cellSize,
-                                 const BarcodeReadOptions& options, bool several)
+                                 const ReadRequest& request)
     : image_(image),
       codes_(codes),
       cellSize_(cellSize),
       pixelsPerCell_{double(image->width) / codes.width, double(image->height) / codes.height},
-      options_(options),
-      several_(several),
-      search_(MakeBarSearch(image, options.edgeThreshold)) {}
+      request_(request),
+      search_(MakeBarSearch(image, request.options.edgeThreshold)) {}
 
 void CandidateFinder::FindRegionCandidates(const GRImage_struct* mask) {
   const double leastPixels = std::trunc(mask->width * 0.75 * mask->height / 100);
@@ -105,7 +104,7 @@ void CandidateFinder::FindRegionCandidates(const GRImage_struct* mask) {
     const LabelArea label =
         InPixels({cells, DominantAngleInRect(codes_, cells, PixelsOf<PixelU8>(mask))});
     const double fill = area / (double(cells.right - cells.left) * (cells.bottom - cells.top));
-    const bool maySplit = several_ || (fill > 0.34 && fill < 0.48);
+    const bool maySplit = request_.maxCount > 1 || (fill > 0.34 && fill < 0.48);
     if (!maySplit || !AddSplit(label, cells)) AddWhole(label);
   }
 }
@@ -122,7 +121,8 @@ void CandidateFinder::AddWhole(const LabelArea& area) {
     }
   }
   if (!AreEnough(edges)) return;
-  const double score = edges.empty() ? 0 : StrongEdgesOf(edges).count + MeanStrength(edges);
+  const double score =
+      edges.empty() ? 0 : StrongEdgesOf(edges).count + MeanStrength(edges) / request_.Scaled(1);
   candidates.push_back({{box, LengthWithin(area)}, score});
 }
 
@@ -151,7 +151,7 @@ bool CandidateFinder::AddSplit(const LabelArea& area, const RectBounds& cells) {
     if (!AreEnough(edges)) continue;
     const auto [count, sum] = StrongEdgesOf(edges);
     candidates.push_back({{part, std::max(LongSide(part), LengthWithin(area))},
-                          count > 0 ? count + sum / count : 0});
+                          count > 0 ? count + sum / count / request_.Scaled(1) : 0});
   }
   return candidates.size() > before;
 }
@@ -161,7 +161,7 @@ std::vector<double> CandidateFinder::RakeEdgeProfile(const TurnedBox& box) const
   const AutoROI roi;
   ThrowIfError(AddGWRotatedRectContour(roi, box));
   const RakeSettings settings{
-      .edgeOptions = {OVRA_POLARITY_ALL, 3, 3, float(options_.edgeThreshold), 0,
+      .edgeOptions = {OVRA_POLARITY_ALL, 3, 3, float(request_.options.edgeThreshold), 0,
                       OVRA_COLUMNS_AVERAGE},
       .step = kRakeStep,
       .measureNoise = false};
@@ -185,7 +185,7 @@ const std::vector<EdgeRecord>& CandidateFinder::EdgesAcross(const TurnedBox& box
 }
 
 bool CandidateFinder::AreEnough(const std::vector<EdgeRecord>& edges) const {
-  return std::ssize(edges) >= options_.minimumBarCount;
+  return std::ssize(edges) >= request_.options.minimumBarCount;
 }
 
 LabelArea CandidateFinder::InPixels(const LabelArea& cells) const {

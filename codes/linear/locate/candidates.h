@@ -3,7 +3,7 @@
 
 #include "codes/linear/boxes.h"
 #include "codes/linear/locate/orientations.h"
-#include "ovra/barcodes.h"
+#include "codes/linear/read_request.h"
 
 namespace barcode {
 
@@ -16,9 +16,9 @@ double LengthWithin(const LabelArea& area);
 
 class CandidateFinder {
  public:
-  // With `several`, each area is examined for labels that lie side by side.
+  // If several labels are wanted, each area is examined for those that lie side by side.
   CandidateFinder(const GRImage_struct* image, CellPlane codes, int cellSize,
-                  const BarcodeReadOptions& options, bool several);
+                  const ReadRequest& request);
 
   // Adds to `candidates`, from the particles of a U8 image with a pixel for each cell.
   void FindRegionCandidates(const GRImage_struct* mask);
@@ -37,8 +37,7 @@ class CandidateFinder {
   CellPlane codes_;
   int cellSize_;
   PointDouble pixelsPerCell_;
-  BarcodeReadOptions options_;
-  bool several_;
+  const ReadRequest& request_;
   EdgeSearch search_;
 };
 

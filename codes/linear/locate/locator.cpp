@@ -14,8 +14,10 @@ namespace {
 
 constexpr int kGroupReach = 8;  // bins
 
-CellGrid GridFor(const GRImage_struct* image, const ROI_struct* roi, int32_t cellSizeLimit) {
-  const uint32_t largest = std::max(image->width, image->height) / 256;
+CellGrid GridFor(const GRImage_struct* image, const ROI_struct* roi, int32_t cellSizeLimit,
+                 SearchFor bars) {
+  const int cellsAcross = bars == SearchFor::kWidestBars ? 128 : 256;
+  const uint32_t largest = std::max(image->width, image->height) / cellsAcross;
   const int size = std::clamp<int>(std::min(uint32_t(cellSizeLimit) + 1, largest), 2, 10);
   if (!roi) return {size, BoundsOf(image)};
   const auto x = [&](int32_t value) { return std::clamp(value, 0, image->width - 1); };
@@ -108,10 +110,10 @@ std::vector<BarcodeRegion> BestDistinct(std::vector<RegionCandidate>& candidates
 }  // namespace
 
 LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struct* roi,
-                                    const BarcodeReadOptions& options, bool several,
-                                    bool wideBars) {
+                                    const ReadRequest& request, SearchFor bars) {
+  const bool wideBars = bars != SearchFor::kAnyBars;
   if (GetROIContourCount(roi) == 0) roi = nullptr;
-  const CellGrid grid = GridFor(image, roi, options.cellSizeLimit);
+  const CellGrid grid = GridFor(image, roi, request.options.cellSizeLimit, bars);
   const int columns = image->width / grid.cellSize, rows = image->height / grid.cellSize;
   if (columns == 0 || rows == 0) return {};
   std::optional<AutoGRImage> inside;
@@ -121,15 +123,15 @@ LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struc
 
   const AutoGRImage codeImage(OVRA_IMAGE_U8, columns, rows);
   const auto codes = WritablePixelsOf<PixelU8>(codeImage);
-  ComputeCellOrientations(image, inside ? inside->get() : nullptr, grid, options.edgeThreshold,
-                          wideBars, codes);
+  ComputeCellOrientations(image, inside ? inside->get() : nullptr, grid,
+                          request.options.edgeThreshold, wideBars, codes);
   if (IsSmall(grid, roi))
     return {{SmallAreaRegion(image, roi, DominantAngleInRect(codes, grid.cells()))}, true};
 
   const AutoGRImage labelImage(OVRA_IMAGE_U8, columns, rows), group(OVRA_IMAGE_U8, columns, rows);
   const auto labels = WritablePixelsOf<PixelU8>(labelImage);
   ComputeDominantOrientations(codes, grid, wideBars, labels);
-  CandidateFinder finder(image, codes, grid.cellSize, options, several);
+  CandidateFinder finder(image, codes, grid.cellSize, request);
   for (const int leader : LeadingLabels(labels)) {
     MaskOrientationGroup(labels, uint8_t(leader), WritablePixelsOf<PixelU8>(group));
     finder.FindRegionCandidates(group);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "codes/linear/boxes.h"
-#include "ovra/barcodes.h"
+#include "codes/linear/read_request.h"
 
 namespace barcode {
 
@@ -11,7 +11,11 @@ struct LocatedRegions {
   bool smallArea = false;              // too small for a search: all of it is the one region
 };
 
+// Wide bars are sought apart, as that joins labels beside each other. The cells of the last search
+// are twice as large, for bars so wide that the windows of the others hold hardly more than one.
+enum class SearchFor { kAnyBars, kWideBars, kWidestBars };
+
 LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struct* roi,
-                                    const BarcodeReadOptions& options, bool several, bool wideBars);
+                                    const ReadRequest& request, SearchFor bars);
 
 }  // namespace barcode

@@ -6,9 +6,11 @@
 namespace barcode {
 
 BandDecoder::BandDecoder(const GRImage_struct* image, const ReadRequest& request)
-    : request_(request), view_(image), search_(MakeScanSearch(image, /*kernelSize=*/5, 1)) {
+    : request_(request),
+      view_(image, request.white),
+      search_(MakeScanSearch(image, /*kernelSize=*/5, 1)) {
   search_.interpolation = 0;
-  search_.minThreshold = 7;
+  search_.minThreshold = float(request.Scaled(7));
 }
 
 std::optional<DecodedBarcode> BandDecoder::DecodeCandidateLine(const TurnedBox& band,
@@ -79,6 +81,9 @@ void BandDecoder::DecodeScan() {
 void BandDecoder::Try(const Symbology& symbology, Widths symbol, NarrowWidths narrow,
                       bool reversed) {
   Widths widths = reversed ? reversed_ : symbol;
+  if (symbology.type == OVRA_BARCODE_PHARMACODE) widths = IsolatePharmacode(widths);
+  if (symbology.type == OVRA_BARCODE_EAN13 && !symbology.bars.Allows(BarCount(widths)))
+    widths = IsolateSymbolAtQuietZones(widths, narrow, 6.5);  // an add-on may be 7 modules behind
   if (symbology.type == OVRA_BARCODE_CODE39 || !symbology.bars.Allows(BarCount(widths)))
     widths = TrimToGuardPatterns(widths, narrow, symbology);
   Reading reading;

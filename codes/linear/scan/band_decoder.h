@@ -4,22 +4,12 @@
 #include <optional>
 
 #include "codes/linear/decoded_barcode.h"
+#include "codes/linear/read_request.h"
 #include "codes/linear/scan/profiles.h"
 #include "codes/linear/scan/trimming.h"
 #include "codes/linear/scan/widths.h"
 
 namespace barcode {
-
-struct ReadRequest {
-  BarcodeReadOptions options;
-  std::vector<const Symbology*> symbologies;
-  int32_t maxCount;
-  bool validate;
-
-  bool Wants(BarcodeType_enum type) const {
-    return std::ranges::count(symbologies, type, &Symbology::type) > 0;
-  }
-};
 
 // Keeps its buffers from one band to the next.
 class BandDecoder {

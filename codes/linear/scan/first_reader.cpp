@@ -28,7 +28,7 @@ Area AreaToRead(const GRImage_struct* image, const ROI_struct* roi, GRImage_stru
   ThrowIfError(ResampleQuadrilateral(image, upright, OutlineOf(box).data(), /*interpolation=*/0,
                                      Saturate<int32_t>(2 * WidthOf(box)),
                                      Saturate<int32_t>(2 * HeightOf(box)), /*frameWidth=*/0,
-                                     kLevelOutsideImage));
+                                     WhiteLevel(image)));
   return {upright, BoundsOf(upright)};
 }
 

@@ -7,6 +7,22 @@
 
 namespace barcode {
 
+float WhiteLevel(const GRImage_struct* image) {
+  constexpr int kSamplesAcross = 256;
+  float white = 255;
+  if (!IsOneOf<PixelI16, PixelU16, PixelFloat32, PixelRGBU64>(image->type)) return white;
+  const int xStep = image->width / kSamplesAcross + 1, yStep = image->height / kSamplesAcross + 1;
+  ForGreyOrColourType(image->type, [&]<class P>(P) {
+    for (int y = 0; y < image->height; y += yStep) {
+      for (int x = 0; x < image->width; x += xStep) {
+        const float level = LevelOf(PixelsOf<P>(image)(x, y));
+        if (std::isfinite(level)) white = std::max(white, level);
+      }
+    }
+  });
+  return white;
+}
+
 void AverageLineProfiles(const GRImage_struct* image, int left, int right, Rows rows,
                          std::vector<double>& profile) {
   profile.assign(right - left, 0);
@@ -43,7 +59,7 @@ const GRImage_struct* UprightView::Sample(Rows rows) {
   const PointFloat corners[] = {at(0, 3, rows.first), at(1, 2, rows.first), at(1, 2, last),
                                 at(0, 3, last)};
   ThrowIfError(ResampleQuadrilateral(image_, samples_, corners, /*interpolation=*/1, width_,
-                                     rows.count, /*frameWidth=*/0, kLevelOutsideImage));
+                                     rows.count, /*frameWidth=*/0, outside_));
   return samples_;
 }
 

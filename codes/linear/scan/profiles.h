@@ -12,17 +12,20 @@ struct Rows {
   int first, step, count;
 };
 
+// The level of paper: 255, or in a brighter image that of the brightest of some 65,000 pixels.
+float WhiteLevel(const GRImage_struct* image);
+
 // The mean of these rows in the columns from `left` to before `right`. All lie in the image.
 void AverageLineProfiles(const GRImage_struct* image, int left, int right, Rows rows,
                          std::vector<double>& profile);
-
-inline constexpr float kLevelOutsideImage = 255;
 
 // A box of an image, set upright at twice its size, or smaller so as to have 1024 columns. Only the
 // rows that are asked for are sampled.
 class UprightView {
  public:
-  explicit UprightView(const GRImage_struct* image) : image_(image), samples_(image->type) {}
+  // `outside` is the level of what lies outside the image.
+  UprightView(const GRImage_struct* image, float outside)
+      : image_(image), samples_(image->type), outside_(outside) {}
 
   void Aim(const TurnedBox& box);
   int width() const { return width_; }
@@ -37,6 +40,7 @@ class UprightView {
  private:
   const GRImage_struct* image_;
   AutoGRImage samples_;
+  float outside_;
   Outline outline_{};
   int width_ = 0, height_ = 0;
   double scale_ = 1;

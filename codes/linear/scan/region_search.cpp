@@ -58,16 +58,20 @@ RegionSearch::RegionSearch(const GRImage_struct* image, const ReadRequest& reque
     : image_(image), request_(request), decoder_(image, request) {}
 
 std::optional<DecodedBarcode> RegionSearch::ReadLocated(const BarcodeRegion& region,
-                                                        int bandCount) {
+                                                        bool wideBars) {
   constexpr float kNearBorder = 50;  // pixels
+  constexpr double kAngleError = 7;
   TurnedBox box = region.box;
-  if (request_.Wants(OVRA_BARCODE_PHARMACODE) && box.angle > 90) box.angle -= 180;
+  if (request_.Wants(OVRA_BARCODE_PHARMACODE) && box.angle > 90 + kAngleError) box.angle -= 180;
   const bool nearBorder = std::ranges::any_of(OutlineOf(box), [&](PointFloat corner) {
     return corner.x < kNearBorder || float(image_->width) - corner.x < kNearBorder;
   });
+  const double slack = std::max(region.slack, nearBorder ? kNearBorder : 0.1 * region.length);
+  // The place may hold only a part of a Pharmacode. Others would be sampled too coarsely.
   const double length =
-      region.length + std::max(region.slack, nearBorder ? kNearBorder : 0.1 * region.length);
-  return SearchBarcodeCandidates({box, length, bandCount, kLeastBoxHeight});
+      (region.length + slack) * (request_.WantsOnly(OVRA_BARCODE_PHARMACODE) ? 2 : 1);
+  const int count = wideBars ? 4 : 15;  // such large labels are read by one of the first
+  return SearchBarcodeCandidates({box, length, count, kLeastBoxHeight, wideBars});
 }
 
 std::optional<DecodedBarcode> RegionSearch::ReadExactly(const ROI_struct* roi) {
@@ -91,7 +95,7 @@ std::optional<DecodedBarcode> RegionSearch::SearchBarcodeCandidates(const Bands&
   // An upright label fills its box, and is read in the upper half. A turned one may be much lower,
   // but its bars meet the middle.
   const bool isUpright = std::abs(std::remainder(box.angle, 180)) <= 3;
-  const double mainY = isUpright ? centre.y - breadth / 4 : centre.y;
+  const double mainY = isUpright && !bands.fromMiddle ? centre.y - breadth / 4 : centre.y;
   Ballot ballot;
   for (const auto& [top, thickness] : {std::pair{mainY - thick / 2, thick}, {mainY, thin}}) {
     const auto reading = read(decoder_, centre.x, top, thickness);

@@ -9,8 +9,8 @@ class RegionSearch {
  public:
   RegionSearch(const GRImage_struct* image, const ReadRequest& request);
 
-  // The bands are lengthened beyond the region, and so many lie beside the main one.
-  std::optional<DecodedBarcode> ReadLocated(const BarcodeRegion& region, int bandCount);
+  // The bands are lengthened beyond the region. That of wide bars may be higher than the label.
+  std::optional<DecodedBarcode> ReadLocated(const BarcodeRegion& region, bool wideBars);
   // The bands end with the region.
   std::optional<DecodedBarcode> ReadExactly(const ROI_struct* roi);
 
@@ -20,6 +20,7 @@ class RegionSearch {
     double length;
     int count;  // beside the main one
     double resultHeight;
+    bool fromMiddle = false;  // the main one also of an upright label
   };
   std::optional<DecodedBarcode> SearchBarcodeCandidates(const Bands& bands);
 

@@ -65,10 +65,10 @@ NarrowWidths EstimateUnitWidths(Widths widths, UnitWidths& scratch) {
   return {unit, unit};
 }
 
-Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow) {
+Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modules) {
   const size_t spaces = widths.size() / 2;
   if (spaces < 6) return widths;
-  const double quiet = 8 * narrow.space;
+  const double quiet = modules * narrow.space;
   size_t begin = spaces / 2 * 2 + 2, end = begin + 1;
   while (begin > 0 && widths[begin - 1] < quiet) begin -= 2;
   while (end < widths.size() && widths[end] < quiet) end += 2;
@@ -77,8 +77,24 @@ Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow) {
 
 // The guards of these two also occur within their digits.
 double LeastMargin(const Symbology& symbology, NarrowWidths narrow) {
+  if (symbology.type == OVRA_BARCODE_PHARMACODE) return 3 * narrow.space;  // one measures 2 modules
   return symbology.type & (OVRA_BARCODE_INTERLEAVED_2_OF_5 | OVRA_BARCODE_MSI) ? 4 * narrow.space
                                                                                : 0;
+}
+
+Widths IsolatePharmacode(Widths widths) {
+  constexpr double kLeastMargin = 3;  // spaces
+  const auto areAlike = [](double a, double b) { return std::max(a, b) < 1.5 * std::min(a, b); };
+  size_t begin = 0, end = 1;
+  for (size_t first = 0, last = 0; last < widths.size(); last += 2) {
+    const bool continues = last < first + 4 || areAlike(widths[last - 1], widths[last - 3]);
+    if (!continues) first = last - 2;
+    if (last + 1 - first > end - begin) begin = first, end = last + 1;
+  }
+  const double least = end - begin > 1 ? kLeastMargin * widths[begin + 1] : 0;
+  const bool isApart =
+      (begin == 0 || widths[begin - 1] >= least) && (end == widths.size() || widths[end] >= least);
+  return isApart ? widths.subspan(begin, end - begin) : Widths();
 }
 
 Widths TrimToGuardPatterns(Widths widths, NarrowWidths narrow, const Symbology& symbology) {

@@ -14,11 +14,14 @@ NarrowWidths EstimateNarrowWidths(Widths widths);
 // For symbologies of two widths: the mean unit, if a wide element has two.
 NarrowWidths EstimateUnitWidths(Widths widths, UnitWidths& scratch);
 
-// What lies around the middle, between spaces of eight narrow ones.
-Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow);
+// What lies around the middle, between spaces of so many modules.
+Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modules = 8);
 
 // The space that must lie beside the symbol for its guards to be believed.
 double LeastMargin(const Symbology& symbology, NarrowWidths narrow);
+
+// The longest run of bars whose spaces are equal; empty unless its margins are far wider.
+Widths IsolatePharmacode(Widths widths);
 
 // From a start among the first five bars to an end among the last five; empty if there are none.
 Widths TrimToGuardPatterns(Widths widths, NarrowWidths narrow, const Symbology& symbology);
