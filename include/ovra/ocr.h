@@ -75,9 +75,11 @@ typedef struct TextReadOptions {
    * several bytes, and a leading space reads the character as a space. The gaps between words do
    * not count: "EXP 26" has five characters. */
   OcrText validCharacters[OVRA_OCR_POSITIONS];
-  int32_t validCount;      /* positions in use, and the most characters read; 0 is none [0] */
-  char substitution;       /* for what is not recognised; neither 0 nor 255 ['?'] */
-  uint32_t compareVariant; /* 1 adds a term for the overall shape to the distance [0] */
+  int32_t validCount; /* positions in use, and the most characters read; 0 is none [0] */
+  char substitution;  /* for what is not recognised; neither 0 nor 255 ['?'] */
+  /* 1 adds a term for the overall shape to the distance [0]. Under the coarse mode a fifth of clean
+   * characters then stays unrecognised. */
+  uint32_t compareVariant;
   /* To 1000; at 0 every character reads as a space. At the default, marks that were not trained
    * read as the letters they resemble, and of hyphens, whose few rows change with half a pixel, one
    * in 18 is not recognised; at 500 it is one in 600. [700] */

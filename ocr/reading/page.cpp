@@ -70,13 +70,14 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
   whole_ = {ink, pixels, greys, std::nullopt};
 }
 
-// The level of what lies outside the image. It must be no ink, nor move a computed threshold.
-std::optional<uint8_t> Page::Outside() const {
-  if (region_.IsUpright()) return paper_;  // clipped to the image
-  if (settings_.strategy == OVRA_OCR_COLOR) return PaperOf(settings_.colour, region_.image()->type);
+// What lies outside the image must be no ink, nor move a computed threshold.
+Paper Page::Outside() const {
+  if (region_.IsUpright()) return {paper_};  // clipped to the image
+  if (settings_.strategy == OVRA_OCR_COLOR)
+    return {PaperOf(settings_.colour, region_.image()->type)};
   const bool fixed =
       settings_.strategy == OVRA_OCR_GLOBAL && settings_.thresholdMode == OVRA_OCR_FIXED;
-  return fixed ? std::optional(paper_) : std::nullopt;
+  return {paper_, /*isMeasured=*/!fixed};
 }
 
 // Colours for the colour strategy; the local one takes 16 bits as they are, unless they are turned.

@@ -42,7 +42,7 @@ class Page {
 
  private:
   GRImage_struct* NewPicture() { return pictures_.emplace_back(OVRA_IMAGE_U8); }
-  std::optional<uint8_t> Outside() const;
+  Paper Outside() const;
   GRImage_struct* StrategySource();
   GreyPlane Straightened(GreyPlane pixels, const TextObject& object, bool particlesOnly);
 

@@ -70,14 +70,18 @@ class Reader {
                              request_.firstGeneration);
   }
 
-  // The first character stands at the given one of the request's positions.
-  void Describe(bool classify, size_t position = 0) {
+  std::string_view ValidAt(size_t position) const {
+    return request_.limit == 0 ? "" : request_.valid.At(position);
+  }
+
+  void Describe(bool classify) {
+    size_t position = 0;
     for (FoundCharacter& character : found_.characters) {
       Ink& ink = found_.lines[character.line].ink;
       character.range = ink.AdaptTo(character.box);
       if (!settings_.readLines) page_.PaintCharacter(character.box, character.range);
-      const std::string_view valid = request_.limit == 0 ? "" : request_.valid.At(position++);
-      if (classify) character.match = Classify(ink, character.box, character.range, valid);
+      if (classify)
+        character.match = Classify(ink, character.box, character.range, ValidAt(position++));
     }
   }
 
@@ -99,13 +103,15 @@ class Reader {
     for (size_t i = 0; i < all.size(); ++i) {
       found_.lines = {all[i]};
       SegmentLines();
+      Describe(/*classify=*/false);
       const size_t length = found_.characters.size();
+      std::vector<ScoresByValid> scores(length);
       std::map<size_t, int> lacks;  // by the position of the first character
       for (const auto& [key, choice] : std::map(best)) {
         const auto [count, position] = key;
         if (length == 0 || count == session_.expectedLines) continue;
         const auto [lack, isNew] = lacks.try_emplace(position);
-        if (isNew) lack->second = AcceptanceOf(settings_) - ScoreOfLine(position);
+        if (isNew) lack->second = AcceptanceOf(settings_) - ScoreOfLine(position, scores);
         Choice longer = choice;
         longer.lack += lack->second;
         longer.lines.push_back(i);
@@ -125,18 +131,26 @@ class Reader {
 
   bool HasPositions() const { return request_.valid.count() > 0; }
 
+  using ScoresByValid = std::map<std::string_view, int>;  // of one character
+
   // The mean score of the line's characters, which counts only up to the acceptance level. Where
   // the request tells what each may be, so does every single one, and what cannot be read weighs
-  // more.
-  int ScoreOfLine(size_t position) {
-    Describe(/*classify=*/true, position);
+  // more. `scores` keeps what was classified for another position.
+  int ScoreOfLine(size_t position, std::span<ScoresByValid> scores) const {
     const int most = AcceptanceOf(settings_);
     int sum = 0;
-    for (const FoundCharacter& character : found_.characters) {
-      const int score = character.match.score;
+    for (size_t i = 0; i < scores.size(); ++i) {
+      const FoundCharacter& character = found_.characters[i];
+      const std::string_view valid = ValidAt(position);
+      const auto [known, isNew] = scores[i].try_emplace(valid);
+      int& score = known->second;
+      if (isNew) {
+        const Ink& ink = found_.lines[character.line].ink;
+        score = Classify(ink, character.box, character.range, valid).score;
+      }
       if (position++ < limit_) sum += HasPositions() ? std::min(score, most) : score;
     }
-    return std::min(sum / int(found_.characters.size()), most);
+    return std::min(sum / int(scores.size()), most);
   }
 
   const Session& session_;

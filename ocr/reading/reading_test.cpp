@@ -1,5 +1,7 @@
 #include <thread>
 
+#include "ocr/reading/text_region.h"
+#include "ocr/segmentation/automatic_threshold.h"
 #include "ocr/session/session.h"
 #include "ovra/errors.h"
 #include "private/ocr.h"
@@ -102,6 +104,27 @@ TEST(ReadText, ReadsRegionsThatReachBeyondTheImage) {
       EXPECT_EQ(reader.Text(picture), "A2KE") << strategy << ", " << degrees;
     }
   }
+}
+
+TEST(TextRegion, BeyondTheImageThereIsPaperAndPrintAtItsRimStays) {
+  const TestImage storage;
+  const Ocr::Paper bright{255, /*isMeasured=*/true};
+  for (int side = 40; side < 60; ++side) {
+    const TestImage bare = GeneratedImage<PixelU8>(side, side, [](int, int) { return 140; });
+    for (int degrees = 1; degrees < 360; degrees += 4) {
+      const int left = side / 2 - 20, top = side / 2 - 15;
+      const AutoROI roi =
+          RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {left, top, left + 40, top + 30, degrees * 1000}}});
+      const Ocr::GreyPlane greys = Ocr::TextRegion::Of(bare, roi, {}).Greys(storage, bright);
+      // Sampling truncates, and may give 139.
+      EXPECT_EQ(Ocr::CountPixelsInRange(greys, {139, 140}), 40 * 30) << side << ", " << degrees;
+    }
+  }
+  const TestImage bars = Boxes(40, 20, {{0, 0, 8, 20}, {16, 0, 24, 20}, {32, 0, 40, 20}});
+  const AutoROI beyond = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {-9, -9, 49, 29, 180'000}}});
+  EXPECT_THAT(
+      BoxesOf(*TextReader().Read(bars, beyond)),
+      ElementsAre(std::array{9, 9, 17, 29}, std::array{25, 9, 33, 29}, std::array{41, 9, 49, 29}));
 }
 
 TEST(ReadText, TakesDeepAndColourImages) {

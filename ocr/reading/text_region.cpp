@@ -76,10 +76,11 @@ struct Sample {
   uint8_t level;
 };
 
-double MiddleLevel(std::span<Sample> samples) {
-  const auto middle = samples.begin() + std::ssize(samples) / 2;
-  std::ranges::nth_element(samples, middle, {}, &Sample::level);
-  return middle->level;
+// Bold print in a tight region is half of it, but not three quarters.
+double PaperLevel(std::span<Sample> samples, bool bright) {
+  const auto paper = samples.begin() + std::ssize(samples) * (bright ? 3 : 1) / 4;
+  std::ranges::nth_element(samples, paper, {}, &Sample::level);
+  return paper->level;
 }
 
 double MeanPlace(std::span<const Sample> samples, int Sample::*axis) {
@@ -89,10 +90,10 @@ double MeanPlace(std::span<const Sample> samples, int Sample::*axis) {
 }
 
 // How the paper's level changes along an axis: from the middle of one half to that of the other,
-// and no farther. Print is less than half of either.
+// and no farther.
 class LightAlong {
  public:
-  LightAlong(int Sample::*axis, std::span<Sample> samples) {
+  LightAlong(int Sample::*axis, std::span<Sample> samples, bool bright) {
     const double centre = MeanPlace(samples, axis);
     const std::span<Sample> second = std::ranges::partition(
         samples, [&](const Sample& sample) { return sample.*axis <= centre; });
@@ -100,10 +101,10 @@ class LightAlong {
     const std::span<Sample> first = samples.first(samples.size() - second.size());
     begin_ = MeanPlace(first, axis);
     end_ = MeanPlace(second, axis);
-    slope_ = (MiddleLevel(second) - MiddleLevel(first)) / (end_ - begin_);
+    slope_ = (PaperLevel(second, bright) - PaperLevel(first, bright)) / (end_ - begin_);
   }
 
-  // From the middle level.
+  // From the level between the two.
   double At(int place) const {
     return slope_ * (std::clamp<double>(place, begin_, end_) - (begin_ + end_) / 2);
   }
@@ -111,6 +112,28 @@ class LightAlong {
  private:
   double begin_ = 0, end_ = 0, slope_ = 0;
 };
+
+// Gives what lies outside the image the level that paper would have there. Filled with black and
+// with white, the picture differs at those pixels alone.
+void ContinuePaper(Plane<uint8_t> picture, GreyPlane onWhite, bool bright) {
+  const int width = picture.width, height = picture.height;
+  const auto isInside = [&](int x, int y) { return picture(x, y) == onWhite(x, y); };
+  std::vector<Sample> samples;
+  for (int y = 0; y < height; y += 1 + height / 10) {
+    for (int x = 0; x < width; x += 1 + width / 32)
+      if (isInside(x, y)) samples.push_back({x, y, picture(x, y)});
+  }
+  if (samples.empty()) return;
+  const LightAlong alongX(&Sample::x, samples, bright), alongY(&Sample::y, samples, bright);
+  const double middle = PaperLevel(samples, bright) + 0.5;
+  std::vector<float> levels(width);
+  for (int x = 0; x < width; ++x) levels[x] = float(middle + alongX.At(x));
+  for (int y = 0; y < height; ++y) {
+    const auto down = float(alongY.At(y));
+    for (int x = 0; x < width; ++x)
+      if (!isInside(x, y)) picture(x, y) = Saturate<uint8_t>(levels[x] + down);
+  }
+}
 
 }  // namespace
 
@@ -136,8 +159,11 @@ TextRegion::TextRegion(const GRImage_struct* image, const ROIContour_struct* con
   RectBounds extents;
   ThrowIfError(CalcROIContourExtents(contour, &extents));
   footprint_ = Clipped(extents, kSamplingMargin, image);
-  reachesOutside_ = extents.left < 1 || extents.top < 1 || extents.right >= image->width ||
-                    extents.bottom >= image->height;
+  const auto isInside = [](int begin, int end, int size) {
+    return begin >= kSamplingMargin && end <= size - kSamplingMargin;
+  };
+  reachesOutside_ = !isInside(extents.left, extents.right, image->width) ||
+                    !isInside(extents.top, extents.bottom, image->height);
   const PointDouble half = SizeOf(bounds_) / 2;
   origin_ = PixelCentre({bounds_.left, bounds_.top}) + half -
             TurnedCounterClockwise(half, degrees() / kDecimalDegreesPerRadian);
@@ -151,8 +177,7 @@ TextRegion TextRegion::Of(const GRImage_struct* image, const ROI_struct* roi,
 
 double TextRegion::degrees() const { return AngleDegrees(angleWord_); }
 
-void TextRegion::Extract(GRImage_struct* picture, uint32_t type,
-                         std::optional<uint8_t> paper) const {
+void TextRegion::Extract(GRImage_struct* picture, uint32_t type, Paper paper) const {
   ThrowIfError(ResizeAndCastImage(picture, 0, 0, type));
   if (!IsUpright() && type == image_->type) return Resample(image_, {0, 0}, picture, paper);
   const auto [left, top, right, bottom] = footprint_;
@@ -165,68 +190,28 @@ void TextRegion::Extract(GRImage_struct* picture, uint32_t type,
 }
 
 void TextRegion::Resample(const GRImage_struct* source, Point_struct sourceCorner,
-                          GRImage_struct* picture, std::optional<uint8_t> paper) const {
+                          GRImage_struct* picture, Paper paper) const {
   const auto [x, y] = sourceCorner;
-  const uint8_t outside = paper.value_or(0);
-  if (ring_) {
-    Annulus moved = annulus_;
-    moved.centre = {Moved(moved.centre.x, x), Moved(moved.centre.y, y)};
-    ThrowIfError(UnwrapAnnulus(source, picture, moved, ring_->outwards, kBilinearInterpolation,
-                               {.fill = outside}));
-  } else {
-    const int32_t words[] = {Moved(bounds_.left, x), Moved(bounds_.top, y), Moved(bounds_.right, x),
-                             Moved(bounds_.bottom, y), angleWord_};
-    ThrowIfError(ExtractRotatedRectangle(source, picture, words, outside, outside * 0x010101u));
-  }
-  if (!paper && reachesOutside_) ContinuePaper(WritablePixelsOf<PixelU8>(picture));
-}
-
-// The rows of a column that lie in the image, given where its first row lies and the way to the
-// next.
-std::pair<int, int> TextRegion::RowsInImage(PointDouble top, PointDouble down, int height) const {
-  double begin = 0, end = height;
-  const auto clip = [&](double from, double step, int size) {
-    constexpr double kMargin = 1;  // so that rounding cannot matter
-    const double low = (kMargin - from) / step, high = (size - 1 - kMargin - from) / step;
-    begin = std::max(begin, std::min(low, high));
-    end = std::min(end, std::max(low, high));
+  const auto sample = [&](GRImage_struct* out, uint8_t outside) {
+    if (ring_) {
+      Annulus moved = annulus_;
+      moved.centre = {Moved(moved.centre.x, x), Moved(moved.centre.y, y)};
+      ThrowIfError(UnwrapAnnulus(source, out, moved, ring_->outwards, kBilinearInterpolation,
+                                 {.fill = outside}));
+    } else {
+      const int32_t words[] = {Moved(bounds_.left, x), Moved(bounds_.top, y),
+                               Moved(bounds_.right, x), Moved(bounds_.bottom, y), angleWord_};
+      ThrowIfError(ExtractRotatedRectangle(source, out, words, outside, outside * 0x010101u));
+    }
   };
-  clip(top.x, down.x, image_->width);
-  clip(top.y, down.y, image_->height);
-  if (end - begin < 1) return {0, 0};
-  return {int(std::ceil(begin)), int(end)};
+  if (!paper.isMeasured || !reachesOutside_) return sample(picture, paper.level);
+  const AutoGRImage onWhite(OVRA_IMAGE_U8);
+  sample(onWhite, 255);
+  sample(picture, 0);
+  ContinuePaper(WritablePixelsOf<PixelU8>(picture), PixelsOf<PixelU8>(onWhite), paper.level != 0);
 }
 
-// Gives what lies outside the image the level that paper would have there.
-void TextRegion::ContinuePaper(Plane<uint8_t> picture) const {
-  const int width = picture.width, height = picture.height;
-  const auto imagePoint = [&](int x, int y) {
-    return ToImage({double(x), double(y)}, std::nullopt);
-  };
-  const PointDouble corner = imagePoint(0, 0), across = (imagePoint(width, 0) - corner) / width,
-                    down = (imagePoint(0, height) - corner) / height;
-  const int columnStep = 1 + width / 32, rowStep = 1 + height / 10;
-  std::vector<std::pair<int, int>> inside;
-  std::vector<Sample> samples;
-  for (int x = 0; x < width; ++x) {
-    const PointDouble top = ring_ ? imagePoint(x, 0) : corner + x * across;
-    const auto [begin, end] = inside.emplace_back(
-        RowsInImage(top, ring_ ? (imagePoint(x, height) - top) / height : down, height));
-    for (int y = begin; x % columnStep == 0 && y < end; y += rowStep)
-      samples.push_back({x, y, picture(x, y)});
-  }
-  if (samples.empty()) return;
-  const LightAlong alongX(&Sample::x, samples), alongY(&Sample::y, samples);
-  const double middle = MiddleLevel(samples) + 0.5;
-  for (int x = 0; x < width; ++x) {
-    const auto [begin, end] = inside[x];
-    const double level = middle + alongX.At(x);
-    for (int y = 0; y < begin; ++y) picture(x, y) = Saturate<uint8_t>(level + alongY.At(y));
-    for (int y = end; y < height; ++y) picture(x, y) = Saturate<uint8_t>(level + alongY.At(y));
-  }
-}
-
-GreyPlane TextRegion::Greys(GRImage_struct* storage, std::optional<uint8_t> paper) const {
+GreyPlane TextRegion::Greys(GRImage_struct* storage, Paper paper) const {
   if (IsUpright() && image_->type == OVRA_IMAGE_U8)
     return Within(PixelsOf<PixelU8>(image_), footprint_);
   Extract(storage, OVRA_IMAGE_U8, paper);

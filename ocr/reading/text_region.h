@@ -23,6 +23,14 @@ struct LineFrame {
 // None: the picture itself was read.
 using OptionalLine = std::optional<LineFrame>;
 
+// What fills the places outside the image.
+struct Paper {
+  uint8_t level;
+  // The light goes on there as it falls on the rest, instead; the level then only tells bright
+  // paper, of 255, from dark.
+  bool isMeasured = false;
+};
+
 class TextRegion {
  public:
   // Null is the whole image. A rectangle is clipped to the image; one outside it becomes its first
@@ -35,11 +43,10 @@ class TextRegion {
   const GRImage_struct* image() const { return image_; }
   bool IsUpright() const { return !ring_ && angleWord_ == 0; }
 
-  // The picture in the given type, U8 or the image's own. `paper` fills what lies outside the
-  // image. Without it the light goes on there as it falls on the rest; the type is then U8.
-  void Extract(GRImage_struct* picture, uint32_t type, std::optional<uint8_t> paper) const;
+  // The picture in the given type: U8, or the image's own if the paper is not measured.
+  void Extract(GRImage_struct* picture, uint32_t type, Paper paper) const;
   // The U8 picture: the image's own pixels where they will do, else those of `storage`.
-  GreyPlane Greys(GRImage_struct* storage, std::optional<uint8_t> paper) const;
+  GreyPlane Greys(GRImage_struct* storage, Paper paper) const;
   // Lays a U8 picture as it lies in the image, with its place there as offset.
   void MapBack(const GRImage_struct* picture, GRImage_struct* destination) const;
 
@@ -48,9 +55,7 @@ class TextRegion {
 
  private:
   void Resample(const GRImage_struct* source, Point_struct sourceCorner, GRImage_struct* picture,
-                std::optional<uint8_t> paper) const;
-  void ContinuePaper(Plane<uint8_t> picture) const;
-  std::pair<int, int> RowsInImage(PointDouble top, PointDouble down, int height) const;
+                Paper paper) const;
   double degrees() const;
 
   const GRImage_struct* image_;

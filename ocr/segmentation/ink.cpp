@@ -99,7 +99,9 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
   if (!mayBeSolid && LiesInPaper(bounds.threshold, histogram, dark_)) {
     ThresholdSettings byShare = settings_;
     byShare.thresholdMethod = kByShare;
-    bounds.threshold = AutomaticThreshold(part, histogram, byShare);
+    const int share = AutomaticThreshold(part, histogram, byShare);
+    bounds.threshold =
+        dark_ ? std::min(bounds.threshold, share) : std::max(bounds.threshold, share);
   } else if (settings_.dualThreshold) {
     bounds.tail = TailBound(histogram, limits, dark_);
   }
