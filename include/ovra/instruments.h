@@ -61,7 +61,8 @@ typedef struct LCDReport {
 } LCDReport;
 
 /* Each contour is a digit: a rectangle, or a polygon whose first four corners run clockwise from
- * the digit's top left. Segments that form no digit read as the most similar one: a minus in a
+ * the digit's top left. Only beside upright digits are a sign and a point sought in the right
+ * place. Segments that form no digit read as the most similar one: a minus in a
  * digit's place as "1", with a segmentInfo of 64. */
 OVRA_API LCDReport* ovraReadLCD(const GRImage_struct* image, const ROI_struct* roi,
                                 const LCDOptions* options);
