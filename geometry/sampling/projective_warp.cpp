@@ -25,9 +25,10 @@ bool AreClose(double a, double b) {
   return std::abs(a - b) <= 1e-4 * std::min(std::abs(a), std::abs(b));
 }
 
-// The rounding in an estimated matrix must not push the first row or column outside the source.
-KERNEL_INLINE double ZeroIfTiny(double value) {
-  return std::abs(value) < kEdgeTolerance ? 0 : value;
+// The centre of the first or last pixel for what still lies on that pixel. A part that fills the
+// source is rarely located so well that its rim falls on the centres.
+KERNEL_INLINE double OntoRim(double value, double last) {
+  return value > -0.5 && value < last + 0.5 ? std::min(std::max(value, 0.0), last) : value;
 }
 
 template <class T, class Out>
@@ -39,9 +40,10 @@ void ProjectiveWarpKernel(Plane<const T> source, Plane<Out> destination,
     const RowSpan span = index < warp.spans.size() ? warp.spans[index] : RowSpan{};
     const int first = std::clamp(span.first, 0, destination.width);
     const int end = std::clamp(span.end, first, destination.width);
-    const auto pointAt = [matrix = warp.matrix, y](int x) {
+    const auto pointAt = [matrix = warp.matrix, y, right = source.width - 1.0,
+                          bottom = source.height - 1.0](int x) {
       const PointDouble point = Project(matrix, {double(x), double(y)});
-      return PointDouble{ZeroIfTiny(point.x), ZeroIfTiny(point.y)};
+      return PointDouble{OntoRim(point.x, right), OntoRim(point.y, bottom)};
     };
     Out* const out = destination.row(y);
     SamplePointsOrFill<float>(source, warp.interpolation, pointAt, first, end, out, fill);

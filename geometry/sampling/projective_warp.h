@@ -35,7 +35,7 @@ struct ProjectiveWarpRecord {
   std::span<const RowSpan> spans;  // one for each row of the destination from `firstRow` on
   int32_t firstRow;
   uint32_t interpolation;  // 0 (nearest pixel) or 1 (bilinear)
-  float fill;              // outside the spans, and where a span leads outside the source
+  float fill;              // outside the spans, and where a span leads outside the source's pixels
 };
 
 // Two different images, each U8, I16 or float. The destination keeps its size.

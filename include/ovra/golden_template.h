@@ -39,6 +39,9 @@ OVRA_API int ovraLearnGoldenTemplate(GRImage_struct* golden, PointFloat originOf
  * pixel from what ovraMatchPattern reports along an even side. For the positions of
  * ovra/geometric_match.h, learn with an origin offset of (0.5, 0.5).
  *
+ * The part may lie partly outside the image. What is not in it is not inspected, and has no share
+ * in the intensity correction.
+ *
  * `bright` and `dark` take the size and attributes of `image`, and are 0 outside the template. One
  * of them may be null or `image`. If both are one image, it gets both labels, or the absolute
  * differences. Any number of threads may compare with one template at a time. */

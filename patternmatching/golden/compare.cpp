@@ -1,9 +1,10 @@
+#include <numeric>
+
 #include "filters/morphology/morphology.h"
 #include "frame/parallel.h"
 #include "geometry/points.h"
 #include "geometry/sampling/projective_warp.h"
 #include "operators/levels/equalize.h"
-#include "operators/statistics/moments.h"
 #include "ovra/morphology.h"
 #include "patternmatching/golden/alignment.h"
 #include "patternmatching/golden/golden.h"
@@ -17,6 +18,7 @@ enum IntensityCorrection { kAsItIs, kByHistogram, kByMean };
 enum MaskBit { kEdgeBit = 1, kNeverBit = 2 };
 enum Label { kDarkLabel = 1, kBrightLabel = 2 };
 constexpr uint32_t kNearestPixel = 0, kBetweenPixels = 1;
+constexpr int16_t kBeyondImage = INT16_MIN;  // as a level of the part
 
 using Corners = std::array<PointFloat, 4>;
 
@@ -38,40 +40,61 @@ Corners ComputeGoldenCorners(const PatternMatchRecord& location, const Template&
   return corners;
 }
 
-// The destination keeps its size, and becomes 0 outside the corners.
+// The destination keeps its size. It becomes `fill` outside the corners and the source.
 void WarpIntoPolygon(const GRImage_struct* source, GRImage_struct* destination,
-                     const ProjectiveMatrix& matrix, const Corners& corners,
-                     uint32_t interpolation) {
+                     const ProjectiveMatrix& matrix, const Corners& corners, uint32_t interpolation,
+                     float fill) {
   const auto closed = [](const Corners& c) {
     return MakeClosedQuadrilateral(c[0], c[1], c[2], c[3]);
   };
   const PolygonRows rows =
       CalculateEdges(ClipPolygonToConvexPolygonD(closed(corners), closed(CornersOf(destination))));
-  WarpImageProjective(destination, {source, matrix, rows.spans, rows.firstRow, interpolation, 0});
+  WarpImageProjective(destination,
+                      {source, matrix, rows.spans, rows.firstRow, interpolation, fill});
 }
 
-template <class T>
-std::array<int32_t, 256> LevelCounts(Plane<T> pixels) {
-  std::array<int32_t, 256> counts{};
-  for (int y = 0; y < pixels.height; ++y) {
-    for (const auto level : pixels.line(y)) ++counts[uint8_t(level)];
+// How often each level comes.
+using LevelCounts = std::array<int32_t, 256>;
+
+double MeanOf(const LevelCounts& counts) {
+  double sum = 0, count = 0;
+  for (int level = 0; level < 256; ++level) {
+    sum += double(level) * counts[level];
+    count += counts[level];
   }
-  return counts;
+  return count > 0 ? sum / count : 0;
 }
 
-// The part holds levels from 0 to 255, and gets its differences from the golden pixels.
-void SubtractGolden(Plane<int16_t> part, Plane<const uint8_t> golden, int32_t correction) {
-  if (correction == kByHistogram) {
-    const auto table = BuildHistogramMatchingTable(LevelCounts(part), LevelCounts(golden));
-    for (int y = 0; y < part.height; ++y) {
-      for (int16_t& level : part.line(y)) level = table[uint8_t(level)];
+// Gives the part the template's histogram or mean. Only the pixels that it has count, on both
+// sides.
+void CorrectIntensity(Plane<int16_t> part, Plane<const uint8_t> golden, int32_t correction) {
+  LevelCounts found{}, expected{};
+  for (int y = 0; y < part.height; ++y) {
+    for (int x = 0; x < part.width; ++x) {
+      if (part(x, y) == kBeyondImage) continue;
+      ++found[part(x, y)];
+      ++expected[golden(x, y)];
     }
   }
-  const int brighter =
-      correction == kByMean ? int(MomentsOf(golden).Mean() - MomentsOf<int16_t>(part).Mean()) : 0;
-  ParallelMapPixels(
-      part, [=](int16_t level, uint8_t good) { return int16_t(level + brighter - good); }, part,
-      golden);
+  std::array<int16_t, 256> corrected;
+  if (correction == kByHistogram) {
+    corrected = BuildHistogramMatchingTable(found, expected);
+  } else {
+    std::iota(corrected.begin(), corrected.end(), int16_t(MeanOf(expected) - MeanOf(found)));
+  }
+  for (int y = 0; y < part.height; ++y) {
+    for (int16_t& level : part.line(y)) {
+      if (level != kBeyondImage) level = corrected[level];
+    }
+  }
+}
+
+// What lies beyond the image does not differ.
+void SubtractGolden(Plane<int16_t> part, Plane<const uint8_t> golden) {
+  const auto difference = [](int16_t level, uint8_t good) {
+    return level == kBeyondImage ? int16_t{0} : int16_t(level - good);
+  };
+  ParallelMapPixels(part, difference, part, golden);
 }
 
 void ClearWhere(Plane<int16_t> differences, const GRImage_struct* mask, uint8_t bits) {
@@ -135,9 +158,11 @@ RotatedOutline CompareGoldenTemplateImpl(const GRImage_struct* image, const GRIm
   }
 
   const AutoGRImage part(OVRA_IMAGE_I16, golden->width, golden->height), marks(part.get());
-  WarpIntoPolygon(image, part, mapping.G, own, kBetweenPixels);
+  WarpIntoPolygon(image, part, mapping.G, own, kBetweenPixels, kBeyondImage);
   const Plane<int16_t> differences = WritablePixelsOf<PixelI16>(part);
-  SubtractGolden(differences, PixelsOf<PixelU8>(golden), options.intensityCorrection);
+  if (options.intensityCorrection != kAsItIs)
+    CorrectIntensity(differences, PixelsOf<PixelU8>(golden), options.intensityCorrection);
+  SubtractGolden(differences, PixelsOf<PixelU8>(golden));
   ClearIgnored(differences, learnt->mask, options.edgeThickness);
 
   for (GRImage_struct* output : {bright, dark == bright ? nullptr : dark}) {
@@ -146,7 +171,7 @@ RotatedOutline CompareGoldenTemplateImpl(const GRImage_struct* image, const GRIm
                 options);
     ThrowIfError(ResizeImage(output, image->width, image->height));
     WarpIntoPolygon(marks, output, mapping.H, placed,
-                    options.thresholdDefects ? kNearestPixel : kBetweenPixels);
+                    options.thresholdDefects ? kNearestPixel : kBetweenPixels, /*fill=*/0);
     ThrowIfError(CopyAttributes(image, output));
   }
   return {placed[0], placed[1], placed[2], placed[3], placed[0]};

@@ -83,6 +83,35 @@ TEST(Golden, LabelsTheDefectsOfATurnedBoardAndNothingElse) {
   }
 }
 
+TEST(Golden, WhatLiesBeyondTheImageIsNotInspected) {
+  struct Case {
+    const char* name;
+    int width, height;
+    PointFloat centre;
+    int brighter = 0;
+    int32_t correction = 0;
+  };
+  const TestImage golden = GoldenBoard();
+  for (const Case& c : {Case{"fills the image", kWidth, kHeight, {60.3f, 44.8f}},
+                        Case{"partly outside", 100, 80, {70.3f, 20.4f}},
+                        Case{"and brighter, by the histogram", 100, 80, {70.3f, 20.4f}, 28, 1},
+                        Case{"and brighter, by the mean", 100, 80, {70.3f, 20.4f}, 28, 2},
+                        Case{"wholly outside", 100, 80, {300, 20}, 0, 2}}) {
+    for (const bool scratched : {false, true}) {
+      const TestImage image = GeneratedImage<PixelU8>(c.width, c.height, [&](int x, int y) {
+        const bool scratch = scratched && y < 2 && x > 40 && x < 70;
+        return BoardAt(x - c.centre.x, y - c.centre.y) + c.brighter + 0.5 + 70 * scratch;
+      });
+      const PatternMatchRecord location{c.centre, 0, 100, 0, {}};
+      const GoldenCompareOptions options{0, c.correction, 1, 30, 30, 1};
+      const TestImage labels;
+      ASSERT_TRUE(ovraCompareGoldenTemplate(image, golden, labels, labels, &location, &options));
+      const bool marked = !SamePixels(labels, TestImage(OVRA_IMAGE_U8, c.width, c.height));
+      EXPECT_EQ(marked, scratched && c.centre.x < c.width) << c.name;
+    }
+  }
+}
+
 TEST(Golden, HistogramMatchingUndoesAChangeOfContrast) {
   const TestImage golden = GoldenBoard(), labels, none(OVRA_IMAGE_U8, kWidth, kHeight);
   const TestImage harsh = GeneratedImage<PixelU8>(
