@@ -75,9 +75,9 @@ typedef struct LearnPattern4Results {
  * and the unturned search too, for any range but (0, 0).
  *
  * Pixels that span more than the image's bit depth allows fail with PatternBadShiftData. A template
- * that is masked almost wholly fails with TemplateContrastTooLow, as does one below 20 pixels that
- * is masked by half, unless option 100 is 50, and a large gradient template without edges. It must
- * measure less than 32,767 pixels across. Neither angleRange nor `results` may be NULL. */
+ * that is masked almost wholly fails with TemplateContrastTooLow, as does a large gradient template
+ * without edges. It must measure less than 32,767 pixels across. Neither angleRange nor `results`
+ * may be NULL. */
 OVRA_API int ovraLearnPattern6(GRImage_struct* image, const GRImage_struct* secondImage,
                                const GRImage_struct* mask, uint32_t learnMode,
                                const RotationAngleRange* angleRange,

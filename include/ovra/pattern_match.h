@@ -25,8 +25,9 @@ typedef struct PatternMatchRecord4 {
  *
  * The images are both U8, I16 or U16, and of one bit depth. `algorithm` is 1 for sample points, 2
  * for grey values, or 3 for gradient directions, which bear uneven light, though it costs them
- * precision. The template must have been learnt for it. 0 is an error, and one above 3 finds
- * nothing.
+ * precision. Where a notch alone tells the turn of a ring, take grey values: they had it right in
+ * all of 250 cases, and gradients were wrong in one of seven. The template must have been learnt
+ * for the algorithm. 0 is an error, and one above 3 finds nothing.
  *
  * `ranges` is never null. Its first 60 entries count, within -360 to 360 and in whole degrees.
  * Without any, or with (0, 0) alone, the template is only shifted; that needs one whose learnt
@@ -48,9 +49,7 @@ typedef struct PatternMatchRecord4 {
  *   100   -1  The pyramid level to start at, 0 to 10; -1 is the learnt one, or a lower one where a
  *             mask leaves nothing of the learnt one. A turned search cannot start below the learnt
  *             initial level. 2 takes twice as long, but finds what the coarse levels hide: a
- *             pattern under a hard shadow, turned gradients beside a mask, or the notch that alone
- *             tells the turn of a round part. Of 250 rings with notches of 5 pixels or more, 47
- *             are reported at a wrong angle by default, and 3 with 2.
+ *             pattern under a hard shadow, or turned gradients beside a mask.
  *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
  *             instead of 0.3. Only the best `requested` + 25 candidates go on.
  *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance. Give
@@ -59,7 +58,8 @@ typedef struct PatternMatchRecord4 {
  *   105    0  Its tolerance, in tenths of a pixel and a degree. A match whose steps do not get this
  *             small, from the 17th on, is dropped.
  *   106    0  The candidates kept on the start level, at most 65536; 0 is 200, or 300 when turned.
- *             Raise it for many matches, or give -1, with which a turned search derives it.
+ *             Raise it for many matches, or give -1, with which a turned search derives it but
+ *             keeps at least those 300.
  *   107    0  Divides the number of candidates that go on to each finer level.
  *   108    6  The degrees between the angles tried on the start level, 3 to 360.
  *   109    1  0 searches only where the template's bounding box lies within the region's. For a
@@ -67,8 +67,8 @@ typedef struct PatternMatchRecord4 {
  *             whose box just leaves it is reported where it fits, perhaps a degree off.
  *   111   20  Of two matches nearer than this many pixels, and
  *   112   10  than this many degrees, the weaker is dropped. Mind that -1 means ANY distance or
- *             angle: with 111 alone at -1, only one of all parts that lie alike is left. With both
- *             at -1 the rule is off.
+ *             angle, as 360 does: with 111 alone at -1, only one of all parts that lie alike is
+ *             left. With both at -1 the rule is off.
  *   113   20  The percentage of the template by which two matches may overlap. 111 to 113 are
  *             applied before the refinement, so lax values can report one part twice.
  *   114   25  The MiB of turned samples that the template keeps between calls; -1 is 100. A

@@ -21,9 +21,10 @@ struct Placement {
         bilinear(sampler.bilinear) {
     const auto justBelow = [](int limit) { return std::nextafter(limit, kBottom<double>); };
     const RectBounds window = sampler.window.value_or(RectBounds{});
-    first = {window.left > 0 ? window.left : std::nextafter(-1.0, 0.0), double(window.top)};
-    last = sampler.window ? PointDouble{justBelow(window.right), justBelow(window.bottom)}
-                          : PointDouble{sampler.image->width - 1.0, sampler.image->height - 1.0};
+    const auto from = [](int limit) { return limit > 0 ? limit : std::nextafter(-1.0, 0.0); };
+    first = {from(window.left), from(window.top)};
+    last = {justBelow(sampler.window ? window.right : sampler.image->width),
+            justBelow(sampler.window ? window.bottom : sampler.image->height)};
   }
 
   KERNEL_INLINE PointDouble Place(Point_struct point) const {
@@ -99,7 +100,7 @@ bool LiesAlongRow(const ImageInfo* image, const Placement& placement, PointDoubl
                   int count) {
   const PointDouble end = {start.x + (count - 1), start.y};
   return placement.bilinear && placement.pose.radians == 0 && placement.IsInside(start) &&
-         placement.IsInside(end) && start.x >= 0 && end.x < image->width - 1 &&
+         placement.IsInside(end) && start.x >= 0 && start.y >= 0 && end.x < image->width - 1 &&
          start.y < image->height - 1;
 }
 

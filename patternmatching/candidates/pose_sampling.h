@@ -15,8 +15,9 @@ struct Pose {
   double radians = 0;  // counter-clockwise on the screen
 };
 
-// Samples are whole numbers: the nearest pixel, or the truncated bilinear value. They are 0 outside
-// the image, which on the left ends before column -1.
+// Samples are whole numbers: the nearest pixel, or the truncated bilinear value. Less than a pixel
+// beside the image they are those of its edge, as a part at the rim is rarely placed exactly.
+// Farther out they are 0.
 struct PoseSampler {
   const GRImage_struct* image;
   PointDouble pivot;  // the template point that lies on the pose, counted like the points

@@ -19,9 +19,9 @@ TEST(PoseSampler, ValuesAtTheEdges) {
   };
   for (const Case& c : {Case{"left of column 0 is the edge pixel", {-0.5, 0}, 10, 10},
                         {"column -1 is outside", {-1, 0}, 0, 0},
-                        {"above row 0 is outside", {1, -1e-9}, 0, 0},
+                        {"so is above row 0", {1, -0.5}, 200, 200},
                         {"the last pixel is inside", {2, 1}, 60, 60},
-                        {"beyond it is outside", {2 + 1e-9, 1}, 0, 0},
+                        {"and up to a pixel beyond it", {2.9, 1.9}, 60, 60},
                         {"truncated toward zero", {0.5, 1}, -3, -4},
                         {"NaN is outside", {NAN, 0}, 0, 0},
                         {"a window has whole pixels", {2.7, 1.7}, 60, 60, RectBounds{1, 0, 3, 2}},

@@ -157,6 +157,24 @@ TEST(SamplePoints, FollowTheWeightsAndStayInTheDisc) {
   for (const Point_struct p : inDisc) EXPECT_LT(std::hypot(p.x - 9.5, p.y - 9.5), 9.71);
 }
 
+TEST(SamplePoints, AreManyBesideASmallMaskAndNoneUnderALargeOne) {
+  const std::vector<double> weights(400, 1);
+  const auto masked = [](double from, double to) {  // a ring around the centre
+    return GeneratedImage<PixelU8>(20, 20, [=](int x, int y) {
+      const double distance = std::hypot(x - 9.5, y - 9.5);
+      return distance >= from && distance < to;
+    });
+  };
+  EXPECT_EQ(SelectWeightedSamplePoints(400, weights, masked(0, 2)).size(), 400u);
+  const PointFloat centre{9.5f, 9.5f};
+  EXPECT_EQ(SelectWeightedSamplePoints(400, weights, masked(0, 6), centre).size(), 400u);
+  const auto fails = [&](const TestImage& mask, std::optional<PointFloat> disc) {
+    return StatusOf([&] { SelectWeightedSamplePoints(400, weights, mask, disc); });
+  };
+  EXPECT_EQ(fails(masked(2, 99), {}), kTemplateContrastTooLow);
+  EXPECT_EQ(fails(masked(0, 9.1), centre), kTemplateContrastTooLow);  // the corners are free
+}
+
 TEST(PatternLearningThreads, CachedSamplesAreThoseThatLearningDropped) {
   ForEachType<PixelU8, PixelI16>([]<class P>(P) {
     for (const uint32_t kind : kPyramidKinds) {

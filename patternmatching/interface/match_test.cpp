@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "frame/objects/match_records.h"
+#include "geometry/turns.h"
 #include "gw.h"
 #include "platform/services/regions/angles.h"
 #include "platform/services/regions/roi_shapes.h"
@@ -131,6 +132,96 @@ TEST(MatchPattern, OtherSettingsFindTheSameParts) {
     EXPECT_TRUE(
         AreAt(FindPattern(tray, filtered, {2, 4, 600, {{-20, 20}}}), PartsAt({0, 1, 2, 11}), 0.6))
         << filter;
+  }
+}
+
+// On the coarse levels the notch is too small to see.
+TEST(MatchPattern, ANotchTellsHowRingsAreTurned) {
+  const auto rings = [](int width, int height, const std::vector<PartPose>& poses) {
+    return GeneratedImage<PixelU8>(width, height, [&](int x, int y) {
+      double outside = 99;
+      for (const PartPose& pose : poses) {
+        const PointDouble p = TurnedClockwise({x - pose.x, y - pose.y}, ToRadians(pose.degrees));
+        const double radius = PointLength(p);
+        const double notch = std::max(std::abs(p.x) - 6, p.y + 34);
+        outside = std::min(outside, std::max({radius - 50, 30 - radius, -notch}));
+      }
+      return 50 + 140 * std::clamp(0.5 - outside / 1.6, 0.0, 1.0);
+    });
+  };
+  const TestImage pattern = rings(143, 121, {{71, 60, 0}});
+  LearnPattern(pattern, kCircle);
+  for (double angle = 5; angle < 360; angle += 60) {
+    const std::vector<PartPose> poses = {
+        {90.3, 80.6, angle}, {250.7, 82.1, angle + 17.3}, {411.5, 79.8, angle + 39.1}};
+    EXPECT_TRUE(AreAt(
+        FindPattern(rings(500, 160, poses), pattern, {OVRA_LEARN_GREY_VALUES, 3, 800, {kCircle}}),
+        poses, /*tolerance=*/1.5))
+        << angle;
+  }
+}
+
+// It hides some parts from the gradients, whatever the number.
+TEST(MatchPattern, ADerivedNumberOfCandidatesFindsInABusyImageWhatTheDefaultFinds) {
+  int byDefault = 0, derived = 0;
+  for (int seed = 0; seed < 6; ++seed) {
+    std::mt19937 random(seed);
+    const TestImage image(OVRA_IMAGE_U8, 420, 420);
+    const Plane<uint8_t> pixels = WritablePixelsOf<PixelU8>(image);
+    for (int disc = 0; disc < 900; ++disc) {
+      const int x = random() % 420, y = random() % 420, radius = 3 + random() % 13;
+      const auto level = uint8_t(20 + random() % 215);
+      for (int v = std::max(y - radius, 0); v < std::min(y + radius, 420); ++v) {
+        for (int u = std::max(x - radius, 0); u < std::min(x + radius, 420); ++u)
+          if (std::hypot(u - x, v - y) < radius) pixels(u, v) = level;
+      }
+    }
+    const TestImage part =
+        GeneratedImage<PixelU8>(56, 56, [&](int x, int y) { return pixels(270 - y, 130 + x); });
+    LearnPattern(part, kCircle);
+    const auto isFound = [&](const Options& options) {
+      return bool(AreAt(
+          FindPattern(image, part, {OVRA_LEARN_GRADIENTS, 1, 400, {kCircle}, nullptr, options}),
+          {{242.5, 157.5, 270}}, 1.5));
+    };
+    byDefault += isFound({});
+    derived += isFound({{106, -1}});
+  }
+  EXPECT_GE(byDefault, 3);
+  EXPECT_GE(derived, byDefault);
+}
+
+TEST(MatchPattern, APartAtAnySideOfTheImageIsPlacedAsWellAsInside) {
+  constexpr double kWidth = 224, kHeight = 192;
+  const auto texture = [](int width, int height, PointDouble corner, int noise) {
+    std::mt19937 random(1);
+    return GeneratedImage<PixelU8>(width, height, [&, noise](int x, int y) {
+      const double u = x - corner.x, v = y - corner.y;
+      return 128.5 +
+             30 * (std::sin(0.21 * u + 0.004 * u * v) + std::sin(0.19 * v - 0.07 * u) +
+                   std::sin(0.3 * v + 0.001 * u * u)) +
+             int(random() % (2 * noise + 1)) - noise;
+    });
+  };
+  for (const auto& [width, height] : {std::pair{61, 50}, {70, 56}, {85, 64}}) {
+    const TestImage pattern = texture(width, height, {}, 0);
+    ASSERT_TRUE(ovraLearnPattern3(pattern, OVRA_MATCH_SHIFTED, nullptr, nullptr));
+    LearnPattern(pattern, {0, 0});
+    for (const PointDouble corner : {PointDouble{70.4, 60.6},
+                                     {0, 60.6},
+                                     {kWidth - width, 60.6},
+                                     {70.4, 0},
+                                     {70.4, kHeight - height}}) {
+      const TestImage image = texture(int(kWidth), int(kHeight), corner, 3);
+      const PartPose truth{corner.x + (width - 1) / 2.0, corner.y + (height - 1) / 2.0, 0};
+      for (const uint32_t algorithm : {1, 2, 3}) {
+        const Options precise = algorithm == 1 ? Options{{1, 1}} : Options{{100, 2}, {103, 1}};
+        EXPECT_TRUE(
+            AreAt(FindPattern(image, pattern, {algorithm, 1, 800, {{0, 0}}, nullptr, precise}),
+                  {truth}, 0.1))
+            << algorithm << " at " << corner.x << ", " << corner.y;
+      }
+    }
   }
 }
 

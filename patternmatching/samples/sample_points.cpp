@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "geometry/points.h"
 #include "patternmatching/samples/halton.h"
 #include "platform/kernels/plane_pixels.h"
 #include "platform/services/images/pixel_types.h"
@@ -43,6 +44,13 @@ double InverseAt(std::span<const double> distribution, double share) {
 // For positions that are not negative.
 Point_struct PixelUnder(PointDouble p) { return {int(p.x + 0.5), int(p.y + 0.5)}; }
 
+struct Disc {
+  PointFloat centre;
+  double radius;
+
+  bool Holds(PointDouble p) const { return SquaredLength(p - ToDouble(centre)) <= radius * radius; }
+};
+
 class PointDraws {
  public:
   PointDraws(const std::vector<double>& weights, const GRImage_struct* mask)
@@ -69,10 +77,14 @@ class PointDraws {
     }
   }
 
-  Point_struct NextInDisc(PointFloat centre, double radius) {
+  Point_struct NextInDisc(const Disc& disc) {
     for (;;) {
-      const Point_struct pixel = DrawPixelOfDisc(index_, centre, radius);
-      if (Passes(pixel)) return pixel;
+      const Point_struct pixel = DrawPixelOfDisc(index_, disc.centre, disc.radius);
+      if (!disc.Holds(PixelCentre(pixel))) {
+        ++index_;
+      } else if (Passes(pixel)) {
+        return pixel;
+      }
     }
   }
 
@@ -86,10 +98,14 @@ class PointDraws {
     return std::span(columns_).subspan(size_t(x) * mask_.height, mask_.height);
   }
 
-  // Ends a draw.
+  // Ends a draw. After one for each pixel of the template, only a mask that leaves a fair share of
+  // them free is worth further ones.
   bool Passes(Point_struct p) {
+    constexpr int kFairShare = 10;  // one in so many
     const bool free = IsInside(mask_, p) && mask_(p.x, p.y) == 0;
-    ThrowUnless(free || index_ <= int64_t(taken_.size()), kTemplateContrastTooLow);
+    passed_ += free;
+    ThrowUnless(free || index_ <= int64_t(taken_.size()) || passed_ >= index_ / kFairShare,
+                kTemplateContrastTooLow);
     ++index_;
     return free;
   }
@@ -97,7 +113,7 @@ class PointDraws {
   Plane<const uint8_t> mask_;
   std::vector<double> columns_, across_;
   std::vector<uint8_t> taken_;
-  int64_t index_ = 0;
+  int64_t index_ = 0, passed_ = 0;
 };
 
 // From the draw `limit` on, a pixel may come twice.
@@ -113,20 +129,14 @@ std::vector<Point_struct> DrawAnywhere(PointDraws& draws, size_t count, int64_t 
 // From the draw `limit` on, the weights no longer count.
 std::vector<Point_struct> DrawInDisc(PointDraws& draws, size_t count, int64_t limit,
                                      PointFloat centre) {
-  const double radius = std::min(centre.x, centre.y) - 0.5;
-  ThrowUnless(radius >= 1, kTemplateContrastTooLow);  // a smaller disc may hold no pixel
-  const auto inDisc = [&](double x, double y) {
-    return (x - centre.x) * (x - centre.x) + (y - centre.y) * (y - centre.y) <= radius * radius;
-  };
+  const Disc disc{centre, std::min(centre.x, centre.y) - 0.5};
+  ThrowUnless(disc.radius >= 1, kTemplateContrastTooLow);  // a smaller one may hold no pixel
   std::vector<Point_struct> points;
   while (points.size() < count && draws.index() < limit) {
     const PointDouble p = draws.NextByWeight();
-    if (inDisc(p.x, p.y) && draws.Take(PixelUnder(p))) points.push_back(PixelUnder(p));
+    if (disc.Holds(p) && draws.Take(PixelUnder(p))) points.push_back(PixelUnder(p));
   }
-  while (points.size() < count) {
-    const Point_struct pixel = draws.NextInDisc(centre, radius);
-    if (inDisc(pixel.x, pixel.y)) points.push_back(pixel);
-  }
+  while (points.size() < count) points.push_back(draws.NextInDisc(disc));
   return points;
 }
 

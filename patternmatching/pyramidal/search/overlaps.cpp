@@ -20,7 +20,8 @@ bool AreNear(const Candidate& a, const Candidate& b, const MatchContext4& contex
   const bool anyDistance = context.minimumDistance == -1, anyAngle = context.minimumAngle == -1;
   if (anyDistance && anyAngle) return false;
   return (anyDistance || std::sqrt(SquaredDistance(a, b)) < context.minimumDistance) &&
-         (anyAngle || AngleBetween(a, b) < WithinOneTurn(context.minimumAngle));
+         (anyAngle || context.minimumAngle >= 360 ||
+          AngleBetween(a, b) < WithinOneTurn(context.minimumAngle));
 }
 
 double OverlapShare(const Candidate& a, const Candidate& b, int width, int height) {

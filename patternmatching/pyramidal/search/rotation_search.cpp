@@ -1,3 +1,5 @@
+#include <map>
+
 #include "patternmatching/candidates/thinning.h"
 #include "patternmatching/levels/pyramid.h"
 #include "patternmatching/pyramidal/search/angle_search.h"
@@ -65,6 +67,51 @@ void Descend(Candidates& candidates, const SearchLevel& level, const Plan& plan,
   RemoveDuplicateAngleMatches(candidates);
 }
 
+// The highest level below the start that shows details of the template, or 0.
+int DetailedLevel(const Search& search) {
+  constexpr int kDetailedSide = 40;
+  const int side = std::min(search.learnt.width, search.learnt.height);
+  int level = std::max(search.startLevel - 1, 0);
+  while (level > 0 && side >> level < kDetailedSide) --level;
+  return level;
+}
+
+// Without details a round part looks much the same at any angle, and it is chance which angles get
+// this far. So the best places are tried at all of them: first in steps, then around the good ones.
+void TurnBestPlaces(Candidates& candidates, const SearchLevel& level) {
+  constexpr int kReach = 4, kAnglesPerPlace = 4;
+  constexpr double kNearlyAsGood = 0.8;
+  const Search& search = level.search;
+  const double apart =
+      std::min(search.learnt.width, search.learnt.height) / 4.0 / (1 << level.index);
+  Candidates places = candidates;
+  RemoveCloseMatches(places, apart * apart, search.requested);
+  const double possible = (search.context.tolerateOutliers ? 0.7 : 1) * search.minimumScore / 1000;
+  std::erase_if(places,
+                [=](const Candidate& place) { return place.score < kNearlyAsGood * possible; });
+  if (places.empty()) return;
+
+  Candidates turned;
+  for (const Candidate& place : places) {
+    for (int angle = kReach; angle < 360; angle += 2 * kReach + 1)
+      turned.push_back({place.x, place.y, 0, double(angle)});
+  }
+  SearchAroundCandidates(turned, level, {0, 0, false});
+  std::erase_if(turned, [least = kNearlyAsGood * places.back().score](const Candidate& pose) {
+    return pose.score < least;
+  });
+  SearchAroundCandidates(turned, level, {1, kReach, false});
+
+  const double cell = 0.7 * apart;  // its diagonal is too short for two places
+  std::map<std::pair<int, int>, int> kept;
+  std::erase_if(turned, [&](const Candidate& pose) {
+    return ++kept[{int(pose.x / cell), int(pose.y / cell)}] > kAnglesPerPlace;
+  });
+  candidates.insert(candidates.end(), turned.begin(), turned.end());
+  SortByScore(candidates);
+  RemoveDuplicateAngleMatches(candidates);
+}
+
 void Finish(Candidates& candidates, const SearchLevel& level, int64_t wanted) {
   const MatchContext4& context = level.search.context;
   const LearntTemplate& learnt = level.search.learnt;
@@ -89,11 +136,14 @@ Candidates MatchRotated(const Search& search) {
   ThrowUnless(start >= learnt.initialLevel, kBadPyramidLevel);
   const ImagePyramid pyramid(search.image, search.templateImage, start, learnt.info.filterMode);
 
-  // With a derived number of candidates, they are also kept in clusters, a few for each place.
+  // With a derived number of candidates, they are also kept in clusters, a few for each place. By
+  // itself that number is too small for the few matches that are sought in a busy image.
   const bool clustered = context.candidateCount < 0, defersAngles = DefersAngles(search);
   const int count =
-      clustered ? LimitRequestedMatches(search.requested, context, search.image, learnt, start)
-                : context.candidateCount;
+      clustered
+          ? std::max(LimitRequestedMatches(search.requested, context, search.image, learnt, start),
+                     kDefaultCandidates)
+          : context.candidateCount;
   Plan plan{size_t(count > 0 ? std::min(count, kMostCandidates) : kDefaultCandidates),
             search.requested};
   if (clustered)
@@ -108,8 +158,11 @@ Candidates MatchRotated(const Search& search) {
   }
   if (clustered && start > 0)
     KeepBestClusters(candidates, search.requested, context, learnt, start);
-  for (int level = start - 1; level >= 0; --level)
-    Descend(candidates, {search, pyramid[level], level}, plan, defersAngles && level == start - 1);
+  for (int level = start - 1; level >= 0; --level) {
+    const SearchLevel next(search, pyramid[level], level);
+    Descend(candidates, next, plan, defersAngles && level == start - 1);
+    if (level == DetailedLevel(search)) TurnBestPlaces(candidates, next);
+  }
   Finish(candidates, {search, pyramid[0], 0}, plan.wanted);
   return candidates;
 }

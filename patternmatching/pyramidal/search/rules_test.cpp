@@ -88,6 +88,7 @@ TEST(Overlaps, NearOrCoveredPartsGo) {
                         {{119, 100, 0, 351}, {{113, 100}}, false},
                         {{119, 100, 0, 349}, {{113, 100}}, true},
                         {{119, 100, 0, 349}, {{113, 100}, {112, -1}}, false},
+                        {{119, 100, 0, 180}, {{113, 100}, {112, 360}}, false},
                         {{100, 100, 0, 0}, {{113, 100}, {111, -1}, {112, -1}}, true}}) {
     Candidates pair = {{100, 100, 1}, c.other};
     RemoveOverlappingMatches(pair, ContextFor({}, c.options), 41, 21);

@@ -48,10 +48,12 @@ SamplePoints SampledSearch::Around(const Candidate& candidate, int reach, int st
 NewtonRules SampledSearch::Refinement(bool scores) const {
   const PointDouble centre = learnt.centre();
   const auto justBelow = [](double limit) { return std::nextafter(limit, kBottom<double>); };
+  const auto justAbove = [](double limit) { return std::nextafter(limit, kTop<double>); };
+  // The template may leave the window by less than a pixel, as the sampler bears.
   NewtonRules rules{
       .sampler = {window, centre},
       .set = turns() ? learnt.rotation->features : learnt.shift->features,
-      .first = centre,
+      .first = {justAbove(centre.x - 1), justAbove(centre.y - 1)},
       .last = {justBelow(window->width - centre.x), justBelow(window->height - centre.y)},
       .turns = turns(),
       .scores = scores,
