@@ -19,7 +19,8 @@ typedef struct GradedValue {
 typedef struct AIMGradeReport_struct {
   uint32_t overallGrade;
   uint32_t decodeGrade;
-  GradedValue contrast;    /* percent of the pixel range: 70, 55, 40, 20 */
+  /* Percent of the pixel range, which is that of the recorded bit depth: 70, 55, 40, 20. */
+  GradedValue contrast;
   GradedValue printGrowth; /* 1 is 15 % of the symbol's area too much ink: +-0.5, 0.7, 0.85, 1 */
   GradedValue axialNonUniformity;    /* of the modules' width and height: 0.06, 0.08, 0.1, 0.12 */
   GradedValue unusedErrorCorrection; /* 0.62, 0.5, 0.37, 0.25; always 1 below ECC 200 */

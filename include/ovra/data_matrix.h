@@ -27,7 +27,8 @@ OVRA_BEGIN
 
 /* The defaults, which NULL stands for, are {0, 0, 0, 0, -2, -2, -2, 80, -2}. */
 typedef struct DataMatrixSymbolOptions_struct {
-  float aspectRatio;        /* of a module, width over height; 0 is any */
+  float aspectRatio;        /* of a module, width over height; 0 finds 0.8 to 1.3, and others need
+                               it given */
   uint32_t rows, columns;   /* 0: found out, up to 64 x 64; larger symbols need them given */
   uint32_t rectangle;       /* without a size: 0 finds only squares, else only rectangles */
   int32_t ecc;              /* 0, 50, 80, 100, 140, 200 or OVRA_CODE_AUTO */
@@ -74,7 +75,8 @@ typedef enum DataMatrixAdvancedOptionId_enum {
                                         otherwise FNC1 is dropped */
   OVRA_DATA_MATRIX_REFINE_CORNERS =
       4 /* measures each side again near its ends; advised for grading, which corners that merely
-           suffice for reading may spoil */
+           suffice for reading may spoil. Like any option it switches OVRA_DATA_MATRIX_GS1 off:
+           give both */
 } DataMatrixAdvancedOptionId_enum;
 
 /* A value above 0 switches the option on. Later entries win, and unknown ids are ignored. */

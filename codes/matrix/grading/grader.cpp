@@ -51,6 +51,15 @@ GradedValue GradedAtMost(float value, const GradeLimits& limits) {
   return {GradeAtMost(std::abs(value), limits), value};
 }
 
+// A camera's levels run from 0 to 2^depth - 1, and contrast counts as a part of that. Without a
+// depth they may lie anywhere in the pixel type.
+void LimitToBitDepth(uint32_t depth, LevelGrid& levels) {
+  if (depth == 0 || depth >= 16) return;
+  const int32_t lowest = levels.lowest, highest = (1 << depth) - 1;
+  for (uint16_t& value : levels.values) value = uint16_t(Limited(value + lowest, 0, highest));
+  levels.lowest = 0, levels.span = highest;
+}
+
 }  // namespace
 
 int ComputeGradingModuleSize(const GradedSymbol& symbol) {
@@ -64,7 +73,9 @@ DataMatrixGrader::DataMatrixGrader(const GRImage_struct* image, const GradedSymb
                                    int moduleSize)
     : symbol_(symbol), moduleSize_(moduleSize), images_(image) {
   fits_ = PlaceGradingRegion(image, 1) || PlaceGradingRegion(image, 0);
-  if (!fits_ || image->type != OVRA_IMAGE_RGB32) return;
+  if (!fits_) return;
+  LimitToBitDepth(BitDepthOf(image), images_.levels);
+  if (image->type != OVRA_IMAGE_RGB32) return;
   const AutoGRImage grey(OVRA_IMAGE_U8);
   ThrowIfError(ConvertPixels(images_.work, grey));
   greyed_.Load(grey);

@@ -151,6 +151,31 @@ TEST(Grading, DeepAndColourImagesAndTheCalibration) {
             kGradingBadCalibration);
 }
 
+TEST(Grading, TheBitDepthOfACameraChangesNoGrade) {
+  const TestImage grey = DrawSymbol(FillDataMatrix(14, 14).modules, kGood).image;
+  const float meanLight = Prepare(grey);
+  const Grades expected(grey);
+  for (const uint32_t bits : {10u, 12u, 14u}) {
+    SCOPED_TRACE(bits);
+    const TestImage deep = GeneratedImage<PixelI16>(grey->width, grey->height, [&](int x, int y) {
+      return grey.at<PixelU8>(x, y) * ((1 << bits) - 1) / 255;
+    });
+    ThrowIfError(SetBitDepth(deep, bits));
+    DataMatrixReader reader;
+    reader.gradingMode = OVRA_DATA_MATRIX_PREPARE_GRADING;
+    reader.search.edgeThreshold <<= bits - 8;
+    ASSERT_TRUE(reader.Read(deep)->found);
+    EXPECT_NEAR(reader.meanLight, meanLight, 0.01);
+    AIMDPMGradeReport_struct dpm{};
+    ISO15415GradeReport_struct iso{};
+    ASSERT_TRUE(ovraGradeDataMatrixBarcodeAIMDPM(deep, nullptr, &dpm));
+    ASSERT_TRUE(ovraGradeDataMatrixBarcodeISO15415(deep, &iso));
+    EXPECT_EQ(dpm.cells.basic.overallGrade, 4u);
+    EXPECT_EQ(iso.basic.overallGrade, 4u);
+    EXPECT_NEAR(iso.basic.contrast.value, expected.iso15415.basic.contrast.value, 1);
+  }
+}
+
 TEST(Grading, DataLastUntilThePixelsAreWritten) {
   const TestImage image = DrawSymbol(FillDataMatrix(12, 12).modules, kGood).image, copy;
   AIMGradeReport_struct report;
