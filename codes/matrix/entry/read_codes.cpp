@@ -81,25 +81,32 @@ bool IsRepeated(const Code2DReadResult& result, const Code2DReadResults& earlier
   });
 }
 
-// What a level has found is blacked out, in a copy, so that the finer ones do not find it again.
+// What has been found is blacked out, in a copy, so that neither the same level nor a finer one
+// finds it again.
 Code2DReadResults ReadPyramid(GreyView image, const Code2DReadOptions& options,
                               Code2DReader& reader, decltype(&Code2DReader::ReadAtLevel) read) {
+  // At a level that keeps showing symbols.
+  const int mostLooks = ReadsAll(options) && reader.LooksForHidden() ? 4 : 1;
   Code2DReadResults results;
   GreyPicture painted;
   for (int level = kCoarsestCode2DLevel; level >= 0; --level) {
     const int step = 1 << level;
-    Code2DReadResults found = level > 0
-                                  ? (reader.*read)(SubsampleImage(image, step), level, options)
-                                  : (reader.*read)(image, level, options);
-    for (Code2DReadResult& result : found) {
-      for (Quadrilateral* outline : {&result.corners, &result.extent}) {
-        for (Point_struct& corner : *outline) corner = {corner.x * step, corner.y * step};
+    for (int look = 0; look < mostLooks; ++look) {
+      Code2DReadResults found = level > 0
+                                    ? (reader.*read)(SubsampleImage(image, step), level, options)
+                                    : (reader.*read)(image, level, options);
+      const size_t before = results.size();
+      for (Code2DReadResult& result : found) {
+        for (Quadrilateral* outline : {&result.corners, &result.extent}) {
+          for (Point_struct& corner : *outline) corner = {corner.x * step, corner.y * step};
+        }
+        if (ReadsAll(options)) {
+          if (results.empty()) image = painted = GreyPicture(image);
+          PaintQuadrilateral(painted, result.corners);
+        }
+        if (!IsRepeated(result, results)) results.push_back(std::move(result));
       }
-      if (level > 0 && ReadsAll(options)) {
-        if (results.empty()) image = painted = GreyPicture(image);
-        PaintQuadrilateral(painted, result.corners);
-      }
-      if (!IsRepeated(result, results)) results.push_back(std::move(result));
+      if (results.size() == before) break;
     }
     if (!results.empty() && !ReadsAll(options)) break;
   }

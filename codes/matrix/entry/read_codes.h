@@ -37,6 +37,7 @@ class Code2DReader {
   virtual ~Code2DReader() = default;
 
   virtual bool HasWholeImagePasses() const { return false; }
+  // Whether one symbol, or another code, may hide a symbol from a first look.
   virtual bool LooksForHidden() const { return false; }
   // The symbols of an image of at least 4 x 4 that was reduced by 2^level, with corners in its own
   // pixels: at most one unless ReadsAll(options). Whatever the image shows is no failure.

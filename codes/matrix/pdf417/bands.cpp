@@ -6,7 +6,7 @@
 namespace pdf417 {
 namespace {
 
-constexpr int kPeakReach = kDistanceBins / 20;  // in bins
+constexpr int kPeakReach = 5;  // in bins: low symbols may begin soon after each other
 // The first two angles come again after the last, so that each has both its neighbours once.
 constexpr int kRows = kAngles + 2;
 

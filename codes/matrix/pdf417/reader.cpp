@@ -36,6 +36,15 @@ std::optional<Code2DReadResult> ReadCandidate(const PDF417Candidate& candidate, 
       erasures,           symbol->rows, symbol->columns, extent};
 }
 
+// Bands that together are kMostWidths times as wide as the image come of texture. To look through
+// them all would take seconds. Those that hold a symbol among other codes reach a third of it.
+bool IsTexture(std::span<const PDF417Band> bands) {
+  constexpr int kMostWidths = 8;
+  int bins = 0;
+  for (const PDF417Band& band : bands) bins += band.lastBin - band.firstBin;
+  return bins > kMostWidths * kDistanceBins;
+}
+
 // The symbols in the first band that shows one, or in all bands.
 Code2DReadResults ReadBands(const EdgeMap& edges, std::span<const PDF417Band> bands, GreyView image,
                             const Code2DReadOptions& options) {
@@ -76,6 +85,7 @@ Code2DReadResults PDF417Reader::ReadHiddenAtLevel(GreyView image, int level,
   for (int look = 0; look < kLooks && results.empty() && !bands.empty(); ++look) {
     edges.RemoveBands(bands);
     bands = FindBands(edges);
+    if (pdf417::IsTexture(bands)) break;
     results = pdf417::ReadBands(edges, bands, image, options);
   }
   return results;

@@ -97,6 +97,31 @@ TEST(PDF417Reader, ReadsSeveralSymbolsOnceEach) {
   EXPECT_EQ(all, (Texts{"lower", "upper"}));
 }
 
+TEST(PDF417Reader, FindsAllOfManyLowSymbols) {
+  struct Case {
+    const char* name;
+    int across, down;
+    double pitchX, pitchY;  // pixels
+    int width, height;
+  };
+  const SymbolModules modules = EncodeSymbol({BARCODE_PDF417, "low", 1, 2});
+  SymbolScene scene{.moduleSize = 2, .rowHeight = 3};
+  const double width = 2 * modules.columns, height = 6 * modules.rows;
+  for (const Case& c : {Case{"beneath each other", 1, 4, 0, height + 18, 1280, 960},
+                        Case{"beside each other", 2, 1, width + 16, 0, 700, 200}}) {
+    const TestImage image =
+        GeneratedImage<PixelU8>(c.width, c.height, [](int, int) { return 215; });
+    for (int i = 0; i < c.across * c.down; ++i) {
+      scene.offset = {(i % c.across - (c.across - 1) / 2.) * c.pitchX,
+                      (i / c.across - (c.down - 1) / 2.) * c.pitchY};
+      PaintSymbol(image, modules, scene);
+    }
+    BlurAndAddNoise(image, {});
+    EXPECT_EQ(PDF417Read(image, OVRA_CODE2D_SEARCH_ALL).texts(), Texts(c.across * c.down, "low"))
+        << c.name;
+  }
+}
+
 TEST(PDF417Reader, FindsASymbolThatBarcodesOutshine) {
   const TestImage image = GeneratedImage<PixelU8>(1000, 480, [](int, int) { return 215; });
   SymbolScene scene = Scene(0);
