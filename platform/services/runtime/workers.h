@@ -2,10 +2,8 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 
 #include "platform/function_ref.h"
 
@@ -28,15 +26,21 @@ class Workers {
   void Run(size_t parts, FunctionRef<void(size_t)> run);
 
  private:
-  struct Loop;
+  class Loop;
+  // Where a loop is shown to the workers. It outlives the loop, so they may look at any time.
+  struct alignas(64) Place {
+    std::atomic<Loop*> loop = nullptr;   // until no part is left
+    std::atomic<uint32_t> visitors = 0;  // workers that may use the loop
+    std::atomic<bool> isTaken = false;
+  };
 
+  Place* TakePlace();
   void Serve();
-  Loop* LoopInNeed() const;
+  bool Help(size_t thread);
 
   uint32_t count_ = 0;
-  std::mutex mutex_;  // guards what follows
-  std::condition_variable posted_, left_;
-  std::atomic<uint32_t> posts_ = 0;  // also read without the mutex
-  Loop* newest_ = nullptr;
-  uint32_t most_ = 0, busy_ = 0;
+  std::atomic<uint32_t> started_ = 0, most_;
+  std::atomic<uint32_t> callers_ = 0;  // threads other than the workers that are in a loop
+  alignas(64) std::atomic<uint32_t> posts_ = 0;  // how often a loop was shown
+  Place places_[64];                             // loops beyond these get no help
 };
