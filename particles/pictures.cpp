@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
 #include "particles/encoding/cache.h"
 #include "particles/encoding/paint.h"
@@ -71,6 +72,7 @@ Status Label2Impl(GRImage_struct* source, GRImage_struct* destination, bool eigh
     const FoundParticles& kept = TransferParticles(source, destination, std::move(labelled));
     // Last, as it cannot fail: the source may be painted over.
     std::get<LabelledParticles>(kept).runs.Paint(destination, largest);
+    ForgetDeepGreys(destination);
     count = found;
   });
 }
@@ -83,6 +85,7 @@ Status ConvexHullImpl(GRImage_struct* source, GRImage_struct* destination, bool 
     // Nothing fails from here on: the source may be painted over.
     ThrowIfError(ClearImage(destination));
     hulls.Paint(destination);
+    ForgetDeepGreys(destination);
     InvalidateParticleEncoding(destination);
   });
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "filters/padded_plane.h"
+#include "frame/objects/image_holder.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace {
@@ -135,5 +136,6 @@ Status DanielssonImpl(const GRImage_struct* source, GRImage_struct* destination)
     ThrowUnless(IsInteger(source->type), kTypeNotSupported);
     ThrowIfError(ResizeImage(destination, source->width, source->height));
     if (HasPixels(source)) MapDistances(source, destination);
+    ForgetDeepGreys(destination);
   });
 }

@@ -183,6 +183,7 @@ Status WatershedTransformImpl(const GRImage_struct* source, GRImage_struct* dest
       const Cell zones = flooding.Run();
       PrepareDestination(source, destination);
       WriteLabels(flooding.labels(), destination);
+      ForgetDeepGreys(destination);
       zoneCount = zones;
     };
     if (eightConnected) return flood(Flooding<8>(DepthsOf(source), levels));

@@ -83,6 +83,7 @@ Status NonLinearFilterImpl(const GRImage_struct* source, GRImage_struct* destina
       ThrowUnless(std::min(source->width, source->height) >= kShortestSide, kSizesDiffer);
       WriteApart(source, destination, [&](GRImage_struct* result) {
         RunPasses<P>(source, result, rate, threshold, passes, halves);
+        TakeBitDepth(source, result);
       });
     });
   });

@@ -1,21 +1,27 @@
 // What the pixels of a result mean is known as long as it has the bit depth of its source.
 #include "frame/calls/results.h"
+#include "gw/filters.h"
 #include "ovra/arithmetic.h"
+#include "ovra/binary.h"
 #include "ovra/calibration.h"
 #include "ovra/copy.h"
 #include "ovra/flat_field.h"
+#include "ovra/label.h"
 #include "ovra/lookup.h"
+#include "ovra/particles.h"
+#include "ovra/similarity.h"
 #include "ovra/stacks.h"
 #include "ovra/threshold.h"
 #include "ovra/transforms.h"
 #include "testing/checks.h"
+#include "testing/host.h"
 
 namespace {
 
 constexpr uint32_t kDepth = 12;
 
 TestImage Frame(uint32_t type, uint32_t depth = kDepth) {
-  TestImage frame = RandomImage(type, 40, 30);
+  TestImage frame = WithBorder(RandomImage(type, 40, 30), 3);
   EXPECT_EQ(SetBitDepth(frame, depth), kSuccess);
   return frame;
 }
@@ -67,6 +73,13 @@ TEST(BitDepth, StaysWhereAnOperationTakesNoOtherAttribute) {
        [](auto* to, auto* from) { return ovraMathTransform(to, from, 0, 0, 0, 1, kAway); }},
       {"sum with an empty image",
        [](auto* to, auto* from) { return ovraAdd(to, TestImage(from->type), from); }},
+      {"smoothing that keeps edges",
+       [](auto* to, auto* from) -> int {
+         GW_GRImage_struct source{from}, destination{to};
+         HostError error;
+         GW_NonLinearFiler(&source, &destination, 0.2, 480, 2, 0, &error);
+         return error.Take() == kSuccess;
+       }},
   };
   for (const uint32_t type : {OVRA_IMAGE_I16, OVRA_IMAGE_U16}) {
     for (const Case& c : cases) {
@@ -74,6 +87,35 @@ TEST(BitDepth, StaysWhereAnOperationTakesNoOtherAttribute) {
       for (GRImage_struct* destination : {fresh.get(), used.get(), source.get()}) {
         ASSERT_EQ(Outcome(c.run(destination, source)), kSuccess) << c.name;
         EXPECT_EQ(BitDepthOf(destination), kDepth) << c.name << ", type " << type;
+      }
+    }
+  }
+}
+
+TEST(BitDepth, OfGreyValuesDoesNotStayWithLabelsAndDistances) {
+  struct Case {
+    const char* name;
+    int (*run)(GRImage_struct* destination, GRImage_struct* source);
+  };
+  const Case cases[] = {
+      {"labels", [](auto* to, auto* from) { return ovraLabel(to, from, 1, nullptr); }},
+      {"labels to measure", [](auto* to, auto* from) { return ovraLabel2(to, from, 1, nullptr); }},
+      {"hulls", [](auto* to, auto* from) { return ovraConvexHull(to, from, 1); }},
+      {"zones", [](auto* to, auto* from) { return ovraWatershedTransform(to, from, 1, nullptr); }},
+      {"distances", [](auto* to, auto* from) { return ovraDanielssonDistance(to, from); }},
+      {"shapes",
+       [](auto* to, auto* from) -> int {
+         const auto reports = CallerResult<ShapeReport2_struct>(
+             ovraMatchShape2(to, from, Drawn({"11", "11"}), 1, 1, 0.1, nullptr));
+         return reports != nullptr;
+       }},
+  };
+  for (const uint32_t type : {OVRA_IMAGE_I16, OVRA_IMAGE_U16}) {
+    for (const Case& c : cases) {
+      const TestImage source = Frame(type), used = Frame(type);
+      for (GRImage_struct* destination : {used.get(), source.get()}) {
+        ASSERT_EQ(Outcome(c.run(destination, source)), kSuccess) << c.name;
+        EXPECT_EQ(BitDepthOf(destination), 8u) << c.name << ", type " << type;
       }
     }
   }

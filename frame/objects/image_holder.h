@@ -16,3 +16,9 @@ inline void PrepareDestination(const GRImage_struct* source, GRImage_struct* des
 inline void TakeBitDepth(const GRImage_struct* source, GRImage_struct* destination) {
   ThrowIfError(SetBitDepth(destination, BitDepthOf(source)));
 }
+
+// For an image that holds labels or distances where grey values of 12 bits may have been. Their
+// depth would turn small numbers into 0 on the way to 8 bits.
+inline void ForgetDeepGreys(GRImage_struct* image) {
+  if (BitDepthOf(image) > 8) ThrowIfError(SetBitDepth(image, 8));
+}

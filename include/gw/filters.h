@@ -26,8 +26,8 @@ OVRA_API void GW_BuildKernel(const char* text, GWHandle kernel, GW_Error_struct*
 /* Smooths and keeps edges. In each of the passes, each of the four neighbours that differs by d
  * moves a pixel by d x rate / (1 + (d / threshold)^2); 0.2, 30 and 3 passes suit a U8 image, and a
  * rate above 0.25 overshoots. `halves` keeps only the even columns and rows. The source is U8, I16
- * or U16, at least 4 x 4, with a border of 3. The result gets none of its attributes, even in
- * place. */
+ * or U16, at least 4 x 4, with a border of 3. Of its attributes the result gets only the bit depth,
+ * even in place. */
 OVRA_API void GW_NonLinearFiler(const GW_GRImage_struct* source, GW_GRImage_struct* destination,
                                 double rate, int threshold, int passes, int halves,
                                 GW_Error_struct* error);

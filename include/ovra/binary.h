@@ -39,9 +39,9 @@ typedef enum SkeletonMethod_enum {
 OVRA_API int ovraSkeleton(GRImage_struct* destination, const GRImage_struct* source, int method);
 
 /* The Euclidean distance to the nearest pixel of 0, truncated and limited to the type; rarely it is
- * 1 too large. The image's edge is no background. Both images are U8, I16 or U16, and one side is
- * at least 3. Without any 0, all pixels get the type's highest value (65534 in U16). The
- * destination keeps its own attributes. */
+ * 1 too large. The image's edge is no background. The images have one type, U8, I16 or U16, and one
+ * side is at least 3. Without any 0, all pixels get the type's highest value (65534 in U16). The
+ * destination keeps its own attributes, except for a bit depth above 8. */
 OVRA_API int ovraDanielssonDistance(GRImage_struct* destination, const GRImage_struct* source);
 
 /* For each object pixel, 1 more than the erosions that it survives, at most 255: with 3 x 3 ones
@@ -62,7 +62,8 @@ OVRA_API int ovraSegmentation(GRImage_struct* destination, const GRImage_struct*
 
 /* Cuts particles where the erosions would part them: their eroded cores grow back within them, and
  * the seams become 0. The cores must survive: a particle without one stays whole. For discs that
- * touch, take erosions of half their radius. Element and border are as for ovraGrayMorphology. */
+ * touch, take erosions of half their radius. Element and border are as for ovraGrayMorphology.
+ * After a cross as the element, label without corners: these still join the parts. */
 OVRA_API int ovraSeparation(GRImage_struct* destination, GRImage_struct* source, int erosions,
                             const StructuringElement_struct* element);
 

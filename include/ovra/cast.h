@@ -4,7 +4,8 @@
  * source itself, converts in place. Floats lose their fraction, values are limited to the new
  * type's range and a complex pixel counts as its real part. A colour counts as its lightness, which
  * for RGB is 0.299 red + 0.587 green + 0.114 blue. Grey values are not stretched over a wider type:
- * 255 in U8 is 255 in U16. Only RGB-U64 takes 8-bit values times 257.
+ * 255 in U8 is 255 in U16. Only RGB-U64 takes 8-bit values times 257, and its 16 bits become 15 in
+ * I16.
  *
  * `lookup` is NULL, or has 256 entries for a U8 source and 65536 for any other; an I16 pixel finds
  * its entry by its bit pattern. It serves from U8 to I16, U16, float or RGB32, and from I16 or U16

@@ -50,10 +50,11 @@ typedef enum FlatFieldRejectionMethod_enum {
   OVRA_REJECT_MEAN_AND_DEVIATION = 2     /* those of its method 0 */
 } FlatFieldRejectionMethod_enum;
 
-/* Keeps dark objects, such as print, out of the fit. {1, 1, 2, 32, 32, 0.2} is a good start, and
- * {0} rejects nothing; never NULL. Methods 1 and 2 need light that changes much less within a
- * window than the objects stand out, or its troughs are rejected too. Method 1 keeps objects of
- * less than half the others' contrast. */
+/* Keeps dark objects, such as print, out of the fit. {1, 1, 2, 32, 32, 0.2} is a good start where
+ * there are any. On a plain surface take {0}, which rejects nothing: the other then rejects noise,
+ * and leaves the corners up to 9 grey levels off. Never NULL. Methods 1 and 2 need light that
+ * changes much less within a window than the objects stand out, or its troughs are rejected too.
+ * Method 1 keeps objects of less than half the others' contrast. */
 typedef struct FlatFieldRejectionOptions_struct {
   int32_t enabled;
   int32_t method;           /* FlatFieldRejectionMethod_enum */

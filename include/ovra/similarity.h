@@ -46,8 +46,8 @@ typedef struct ShapeReport_struct {
  * however they are turned: those whose seven moment invariants lie no further from the template's
  * than `tolerance` (0 to infinity) times the length of the template's. Unless scaleInvariant is
  * set, their area must also differ from the template's by less than a tenth. A tolerance of 0.04
- * is a start; at 0.05, discs pass for squares of about their area. A mirror image scores almost as
- * the shape itself: this does not tell left from right.
+ * is a start; at 0.05, discs pass for squares of about their area, and a D does at 0.01 already. A
+ * mirror image scores almost as the shape itself: this does not tell left from right.
  *
  * The source, with its border, is as for ovraLabel. The template is U8 and holds only 0 and 1, not
  * 255; all its ones are one shape. The destination has the source's type and takes its size; it may

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <optional>
 
+#include "frame/objects/image_holder.h"
 #include "geometry/fits/projection.h"
 #include "geometry/points.h"
 #include "geometry/solvers/matrix.h"
@@ -203,6 +204,7 @@ Status PerspectiveWarpImpl(const GRImage_struct* source, GRImage_struct* destina
     ThrowUnless(coefficients.size() >= 9, kBadWindowSize);
     ForPixelType<PixelU8, PixelU16, PixelFloat32>(source->type, [&]<class P>(P) {
       ThrowIfError(ResizeImage(destination, source->width, source->height));
+      TakeBitDepth(source, destination);
       const auto fillPixel = FillPixel<P>(fill, 0);
       const Status status = StatusOf([&] {
         ThrowUnless(HasPixels(source), kGeneralFailure);

@@ -1,5 +1,6 @@
 #include "operators/labels/label.h"
 
+#include "frame/objects/image_holder.h"
 #include "platform/services/images/pixel_types.h"
 
 LabelledRuns LabelParticlesCore(GRImage_struct* source, bool eightConnected) {
@@ -22,6 +23,7 @@ Status LabelImpl(GRImage_struct* source, GRImage_struct* destination, bool eight
     if (wide && destination->border >= BorderNeeded(eightConnected))
       ThrowIfError(ClearBorder(destination));
     particles.Paint(destination, wide ? UINT16_MAX : UINT8_MAX);
+    ForgetDeepGreys(destination);
     count = particles.count();
   });
 }

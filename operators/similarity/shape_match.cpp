@@ -101,6 +101,7 @@ void MatchShapeCore(GRImage_struct* source, const GRImage_struct* templateImage,
 
   PrepareDestination(source, destination);
   particles.Paint(destination, LargestNumber(destination->type), numbers);
+  ForgetDeepGreys(destination);
   reports.Assign(matches);
 }
 

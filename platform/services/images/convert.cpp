@@ -151,7 +151,8 @@ Status Convert(const GRImage_struct* source, GRImage_struct* destination) {
     ThrowIfError(ConvertPixels(source, destination));
     ThrowIfError(CopyAttributes(source, destination));
     if (source->type == OVRA_IMAGE_RGBU64 && destination->type == OVRA_IMAGE_I16) {
-      ObjectOf(destination).bitDepth = std::min(ObjectOf(source).bitDepth, 15u);
+      const uint32_t depth = ObjectOf(source).bitDepth;  // unrecorded: 16 bits
+      ObjectOf(destination).bitDepth = depth ? std::min(depth, 15u) : 15;
     }
   });
 }

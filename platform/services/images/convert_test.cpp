@@ -47,6 +47,15 @@ TEST(Convert, ColourRules) {
   EXPECT_TRUE((Converts<PixelHSL32, PixelRGBU64>({76, 255, 0, 1}, {0, 0, 254 * 257, 257})));
 }
 
+TEST(Convert, ColoursOf16BitsBecomeGreysOf15) {
+  const TestImage colours(OVRA_IMAGE_RGBU64, 1, 1), greys(OVRA_IMAGE_I16);
+  for (const uint32_t depth : {0, 16}) {
+    ASSERT_EQ(SetBitDepth(colours, depth), kSuccess);
+    ASSERT_EQ(Convert(colours, greys), kSuccess);
+    EXPECT_EQ(BitDepthOf(greys), 15u) << depth;
+  }
+}
+
 TEST(Convert, EveryPairWorksAndCarriesTheAttributes) {
   for (uint32_t from = 0; from < 8; ++from) {
     for (uint32_t to = 0; to < 8; ++to) {
