@@ -41,6 +41,15 @@ struct GridBasis {
   double spacing;  // the lesser one
 };
 
+// From one dot to the next in its row or column.
+struct GridLink {
+  uint32_t dot;
+  Point_struct move;
+  double length;
+
+  bool IsInColumn() const { return move.x == 0; }
+};
+
 GridBasis EstimateGridBasis(const Points& dots, const PointIndex& index, PointDouble seed) {
   constexpr double kAcross = 0.34;  // within 20 degrees of a right angle, since a tilt skews a grid
   const auto unitTo = [&](const Neighbour& n) {
@@ -66,14 +75,15 @@ GridBasis EstimateGridBasis(const Points& dots, const PointIndex& index, PointDo
   return {x, y, spacing};
 }
 
-// Calls link(dot, step) for the nearest dot in each of the four directions, unless it is too far.
-void ForGridNeighbours(const Points& dots, const PointIndex& index, const GridBasis& basis,
-                       PointDouble from, auto link) {
+// One to the nearest dot in each of the four directions, unless that is too far.
+std::vector<GridLink> LinksFrom(const Points& dots, const PointIndex& index, const GridBasis& basis,
+                                PointDouble from) {
   constexpr double kMostStretch = 1.8;
   const double wanted = 2 * std::ceil(std::max(basis.x.ratio, basis.y.ratio)) + 6;
   const auto neighbours = index.Around(from, size_t(std::min(wanted, double(dots.size()))));
   const double limit =
       kMostStretch * std::min(basis.spacing, std::sqrt(neighbours[0].squaredDistance));
+  std::vector<GridLink> links;
   bool taken[2][2] = {};
   for (const auto [squaredDistance, dot] : neighbours) {
     const double distance = std::sqrt(squaredDistance);
@@ -83,8 +93,20 @@ void ForGridNeighbours(const Points& dots, const PointIndex& index, const GridBa
     if (!axis.LeadsTo(offset, distance)) continue;
     const int sign = Dot(axis.unit, offset) > 0 ? 1 : -1;
     if (std::exchange(taken[inColumn][sign > 0], true) || distance > axis.ratio * limit) continue;
-    link(dot, inColumn ? Point_struct{0, sign} : Point_struct{sign, 0});
+    links.push_back({dot, inColumn ? Point_struct{0, sign} : Point_struct{sign, 0}, distance});
   }
+  return links;
+}
+
+// Whether a link leads across a missing dot, and so is about twice as long as those beside it.
+bool SkipsADot(std::span<const std::vector<GridLink>> links, uint32_t from, const GridLink& link) {
+  constexpr double kLongest = 1.5;
+  const auto isShorter = [&](const GridLink& other) {
+    return other.IsInColumn() == link.IsInColumn() && link.length > kLongest * other.length;
+  };
+  return std::ranges::any_of(links[from], [&](const GridLink& beside) {
+    return isShorter(beside) || std::ranges::any_of(links[beside.dot], isShorter);
+  });
 }
 
 }  // namespace
@@ -117,6 +139,8 @@ PointPairList AssignGridPositions(const std::vector<GridDot>& found, PointDouble
   const PointIndex index(dots);
   const uint32_t seed = index.Nearest(CentroidOf(dots)).index;
   const GridBasis basis = EstimateGridBasis(dots, index, dots[seed]);
+  std::vector<std::vector<GridLink>> links;
+  for (const PointDouble& dot : dots) links.push_back(LinksFrom(dots, index, basis, dot));
   std::vector<Place> places = {{seed, 0, 0}};
   std::set<std::pair<int, int>> used = {{0, 0}};
   std::vector<bool> placed(dots.size());
@@ -126,12 +150,13 @@ PointPairList AssignGridPositions(const std::vector<GridDot>& found, PointDouble
   for (size_t next = 0; next < places.size(); ++next) {
     const Place from = places[next];
     pairs.Add(dots[from.dot], {from.column * step.x, from.row * step.y});
-    ForGridNeighbours(dots, index, basis, dots[from.dot], [&](uint32_t dot, Point_struct move) {
-      const Place to = {dot, from.column + move.x, from.row + move.y};
-      if (placed[dot] || !used.emplace(to.column, to.row).second) return;
-      placed[dot] = true;
+    for (const GridLink& link : links[from.dot]) {
+      const Place to = {link.dot, from.column + link.move.x, from.row + link.move.y};
+      if (placed[to.dot] || SkipsADot(links, from.dot, link)) continue;
+      if (!used.emplace(to.column, to.row).second) continue;
+      placed[to.dot] = true;
       places.push_back(to);
-    });
+    }
   }
   return pairs;
 }

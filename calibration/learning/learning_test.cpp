@@ -88,12 +88,13 @@ TEST(GridLearning, ARegionLimitsTheDotsAndRowsMayBeFarApart) {
 
 // A tilt skews the grid, so that its rows and columns do not cross at right angles. It fills the
 // picture.
-TEST(GridLearning, TellsTheNextDotOfATiltedOrOblongGrid) {
+TEST(GridLearning, TellsTheNextDotOfATiltedOblongOrWornGrid) {
   struct Case {
     double tilt;
     int rowsApart;
+    bool worn;  // dots are missing on both sides of some others, of the middle one too
   };
-  for (const Case& c : {Case{0.55, 1}, {0.2, 3}}) {
+  for (const Case& c : {Case{0.55, 1, false}, {0.2, 3, false}, {0.55, 1, true}, {0.2, 3, true}}) {
     for (double way = 0.3; way < 6; way += 1.6) {
       const TargetScene scene = {.columns = 31,
                                  .rows = 25,
@@ -101,13 +102,17 @@ TEST(GridLearning, TellsTheNextDotOfATiltedOrOblongGrid) {
                                  .tiltX = c.tilt * std::cos(way),
                                  .tiltY = c.tilt * std::sin(way)};
       std::vector<PointDouble> dots = scene.RealDots();
-      std::erase_if(dots, [&](PointDouble p) { return std::lround(p.y / 10) % c.rowsApart != 0; });
+      std::erase_if(dots, [&](PointDouble p) {
+        const auto column = std::lround(p.x / 10), row = std::lround(p.y / 10);
+        const bool isMissing = row % 6 == 0 && (column % 6 == 2 || column % 6 == 4);
+        return row % c.rowsApart != 0 || (c.worn && isMissing);
+      });
       const TestImage image = scene.Picture(dots, 2.5);
       const CalibrationGrid grid = {10, 10.f * c.rowsApart, 0};
       ASSERT_TRUE(
           ovraLearnCalibrationGrid(image, nullptr, nullptr, &grid, &kAtFirstDot, &kDark, nullptr));
       const PointDouble origin = scene.middle() - RealWorldOf(image, scene.ToPixel(scene.middle()));
-      EXPECT_LT(scene.Miss(image, origin), 0.2) << c.rowsApart << " at " << way;
+      EXPECT_LT(scene.Miss(image, origin), 0.2) << c.tilt << ", " << c.rowsApart << " at " << way;
     }
   }
 }
