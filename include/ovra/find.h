@@ -118,9 +118,14 @@ typedef struct AxisReport {
 
 /* Measures a system from two straight edges, each searched in its region as it stands. The origin
  * is where they meet, and the x axis stands upright on the primary edge, in the direction of its
- * search. The angle is not wrapped: just below 0 it may read 359. For ovraCalibrationSetAxisInfo
- * negate it if the orientation is 0, as by default: otherwise a hole's coordinates move by up to 10
- * mm among plates of 34 mm that are turned by up to 8 degrees.
+ * search. The angle is not wrapped: just below 0 it may read 359.
+ *
+ * To measure in this system, give ovraCalibrationSetAxisInfoByReferencePoints the origin, a pixel
+ * some way towards `primaryAxisEnd` and one towards `secondaryAxisEnd` as (0, 0), (0, 1) and
+ * (1, 0): at 0.1 mm a pixel, a hole's coordinates then stay within 0.02 mm, and within 0.2 behind a
+ * lens. Or give the system to ovraCalibrationSetAxisInfo, its angle negated if the orientation is
+ * 0, as by default; but at a tilt of 17 degrees the coordinates then move by up to 0.7 mm among
+ * plates of 22 mm that are turned by up to 8 degrees.
  *
  * An `update` of 0, for the reference image, writes `reference` as well. The line options must ask
  * for one line; a fit mode is the most exact. An edge that is missing or parallel to the other is a
