@@ -134,6 +134,47 @@ TEST(EdgePoints, AHoleTellsWhichWayRoundAPlateLies) {
   }
 }
 
+// On a coarse level little but the ring is left, and all turns look alike.
+TEST(EdgePoints, ALetterTellsTheTurnOfARing) {
+  const auto scene = [](int side, double degrees) {
+    return PartImage(side, side, [=](PointDouble pixel) {
+      const PointDouble p = Placement({}, -degrees, 1)(pixel - PointDouble{side / 2.0, side / 2.0});
+      const auto bar = [&](PointDouble middle, double width, double height) {
+        return std::max(std::abs(p.x - middle.x) - width / 2,
+                        std::abs(p.y - middle.y) - height / 2);
+      };
+      const double ring = std::abs(PointLength(p) - 58) - 4;
+      return std::min({ring, bar({-14, 0}, 9, 60), bar({2, -26}, 36, 9), bar({0, 0}, 28, 9)});
+    });
+  };
+  const TestImage learnt = scene(180, 0);
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  for (double angle = 7; angle < 360; angle += 29) {
+    const auto matches = EdgePointSearch()(scene(240, angle), learnt);
+    ASSERT_EQ(matches.size(), 1u) << angle;
+    EXPECT_LT(PoseError(matches[0].pixel, {{120, 120}, angle}).degrees, 2) << angle;
+  }
+}
+
+// Each looks the same in four turns, and those of the sharpest have the most votes.
+TEST(EdgePoints, TheTurnsOfSomePartsCrowdOutNoOther) {
+  constexpr int kPitch = 170;
+  const auto crosses = [](int columns, int rows) {
+    return PartImage(columns * kPitch, rows * kPitch, [=](PointDouble pixel) {
+      const int column = int(pixel.x) / kPitch, row = int(pixel.y) / kPitch;
+      const PointDouble middle = kPitch * PointDouble{column + 0.5, row + 0.5};
+      const PointDouble p = Placement({}, -17.0 * (column + 3 * row), 1)(pixel - middle);
+      const double x = std::abs(p.x), y = std::abs(p.y);
+      return std::max(std::max(x, y) - 60, std::min(x, y) - 17);
+    });
+  };
+  const TestImage learnt = crosses(1, 1);
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  EdgePointSearch search;
+  search.options.matchCount = 9;
+  EXPECT_EQ(search(crosses(3, 3), learnt).size(), 9u);
+}
+
 // The reference point of this size lies 1.5 pixels beside a pixel of the levels, both ways.
 TEST(EdgePoints, VotesFindTheReferencePointOfAnySizeAtAnyAngle) {
   const TestImage learnt = BracketScene(203, 171, {{{101.5, 85.5}}}, 99);

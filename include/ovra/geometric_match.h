@@ -10,8 +10,8 @@
  * Edge points are for parts of 20 pixels and more. For smaller ones use ovraMatchPattern4
  * (ovra/pattern_match.h) with its options 103 = 1 and 104 = 100: of 720 poses of parts 12 pixels
  * long, edge points miss 264 and turn 152 wrongly, and grey values turn 29. For a round part whose
- * turn shows in a notch alone, use it with 100 = 2: edge points find half of such angles by default
- * and nine in ten with the five options below, feature templates fewer than half.
+ * turn shows in a notch alone, set the five options below: of 480 such angles they found all within
+ * 10 degrees, the defaults 468, and feature templates 399.
  *
  * The defaults for edge points are made for speed. TO FIND EVERY PART, SET THESE FIVE:
  *
@@ -19,23 +19,21 @@
  *
  * As a list they are {22, 0}, {15, 0}, {18, -1}, {23, 10}, {24, 10}. Give it to
  * ovraMatchGeometricPattern5, or store it with the template for the other searches by
- * ovraSetAdvancedGeometricPatternOptions. Of 3,600 poses of 36 plain parts, each alone on a plain
+ * ovraSetAdvancedGeometricPatternOptions. Of 3,600 poses of 30 plain parts, each alone on a plain
  * ground:
  *
  *                                  not found   at a wrong turn   over 1 off   time
- *   defaults                       1 %         6 %               0.6 %        1
- *   the five                       none        3 %               none         2
- *   80 to 120 percent, defaults    2 %         7 %               2 %          2
- *   80 to 120 percent, the five    0.2 %       3 %               0.3 %        4
+ *   defaults                       0.4 %       0.3 %             2 %          1
+ *   the five                       none        none              0.3 %        2
+ *   80 to 120 percent, defaults    0.3 %       3 %               2 %          2
+ *   80 to 120 percent, the five    none        0.2 %             0.6 %        6
  *
- * "Off" is in pixels or degrees. The defaults miss a third of the turns of a hexagon with one hole,
- * and turn a fifth of the logos in a ring wrongly, the five one in 240. A `subsamplingFactor` of 1
- * only takes longer. Keep the two factors with the other three, or repeats of the strongest part
- * fill the lists as soon as several are wanted.
+ * "Off" is in pixels or degrees. A `subsamplingFactor` of 1 only takes longer. Keep the two factors
+ * with the other three, or repeats of the strongest part fill the lists as soon as several are
+ * wanted.
  *
  * WHERE A SMALL HOLE TELLS THE TURN, LEARN WITH A `rowStep` AND `columnStep` OF 5. One below 30
- * pixels may lie between the default's seed rows and columns, and is not learnt then. That leaves
- * 0.3 % at a wrong turn with the five, and 3 % by default.
+ * pixels may lie between the default's seed rows and columns, and is not learnt then.
  *
  * Where parts touch or hide each other, more matches than there are parts bring wrong ones at
  * scores of over 800. Add {26, 3}, which scores by the edge fit alone: beside 1,728 such parts the

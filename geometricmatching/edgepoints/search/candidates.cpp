@@ -180,6 +180,22 @@ void RefineCandidate(const Search& search, const GHTTemplateLevel& level, const 
 
 }  // namespace
 
+void KeepBestOfEachPart(const Search& search, uint32_t factor, double share, Matches& candidates) {
+  const Matches all = candidates;
+  KeepLeading(candidates, search.CandidateCount(factor), share);
+  Matches places;
+  const auto isElsewhere = [&](const GeometricMatch& match) {
+    return std::ranges::none_of(places, [&](auto& at) { return search.LieTogether(at, match); });
+  };
+  for (const GeometricMatch& match : candidates) {
+    if (isElsewhere(match)) places.push_back(match);
+  }
+  for (const GeometricMatch& match : all) {
+    if (places.size() >= search.matchCount) break;
+    if (isElsewhere(match)) places.push_back(match), candidates.push_back(match);
+  }
+}
+
 Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
                             const EdgePointIndex& edges) {
   const GHTMatchOptions& options = search.setup.options;
@@ -192,9 +208,9 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
   const auto voters = VotersIn(edges, {1, 1}, {extent.x - 2, extent.y - 2}, options.contrastMode);
   const int spread = firstRow == lastRow ? ComputeGHTVoteSpread(search, poses.At(firstRow, 0)) : 3;
   constexpr uint32_t kMostPerMatch = 10;  // dropping repeats takes time by the square of it
-  const size_t capacity = std::max<size_t>(
-      options.candidateListSize,
-      search.CandidateCount(std::clamp(options.candidateFactorOverride, 2u, kMostPerMatch)));
+  const size_t wanted =
+      search.CandidateCount(std::clamp(options.candidateFactorOverride, 2u, kMostPerMatch));
+  const size_t capacity = std::max<size_t>(options.candidateListSize, wanted + wanted / 2);
   const double nearby = std::trunc(search.DuplicateDistance());
 
   Matches candidates;
@@ -213,7 +229,14 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
   }
   SortByScore(candidates);
   if (candidates.size() > capacity) candidates.resize(capacity);
-  KeepLeading(candidates, search.CandidateCount(options.candidateFactorOverride), /*share=*/0.9);
+  // At this size the hole or the notch that tells a part's turn may be gone, and any of the turns
+  // that look alike may lead.
+  Matches leading = candidates;
+  KeepBestOfEachPart(search, options.candidateFactorOverride, /*share=*/0.9, leading);
+  std::erase_if(candidates, [&](const GeometricMatch& candidate) {
+    return std::ranges::none_of(leading,
+                                [&](auto& better) { return search.AreRivals(better, candidate); });
+  });
   SetCandidateCorners(candidates, search.model.size);
   return candidates;
 }

@@ -59,27 +59,25 @@ Matches TraceAndVote(const Search& search, std::span<const GHTTemplateLevel> lev
   return candidates;
 }
 
-// Votes do not tell which way round a part lies that looks much the same half a turn on. So the
-// dropped ones of `all` that lie on a candidate are appended as its rivals. Returns whose they are.
+// The dropped ones of `all` that lie on a candidate are appended as its rivals. Returns whose they
+// are.
 std::vector<size_t> AppendRivals(const Search& search, const Matches& all, Matches& candidates) {
-  constexpr double kNearlyAsGood = 0.8;
-  constexpr size_t kMostOfEach = 8;
-  const auto lieTogether = [&](const GeometricMatch& a, const GeometricMatch& b) {
-    return PointLength(ToDouble(a.position) - ToDouble(b.position)) < search.model.size.Reach();
-  };
+  constexpr size_t kMostOfEach = 40;  // a round part has about 36
   const std::span kept(candidates);
   Matches rivals;
   std::vector<size_t> rivalOf;
   for (size_t i = 0; i < kept.size(); ++i) {
-    const auto isOnIt = [&](const GeometricMatch& other) { return lieTogether(other, kept[i]); };
+    const auto isOnIt = [&](const GeometricMatch& other) {
+      return search.LieTogether(other, kept[i]);
+    };
     if (std::ranges::any_of(kept.first(i), isOnIt)) continue;  // the better one has the rivals
     const size_t most = rivals.size() + kMostOfEach;
     for (const GeometricMatch& other : all) {
-      if (rivals.size() == most || other.score < kNearlyAsGood * kept[i].score) break;
+      if (rivals.size() == most) break;
       const auto isTheSame = [&](const GeometricMatch& candidate) {
         return candidate.position == other.position && candidate.angle == other.angle;
       };
-      if (isOnIt(other) && std::ranges::none_of(kept, isTheSame))
+      if (search.AreRivals(kept[i], other) && std::ranges::none_of(kept, isTheSame))
         rivals.push_back(other), rivalOf.push_back(i);
     }
   }
@@ -107,7 +105,7 @@ Matches FindMatches(const Search& search) {
   const Matches all = candidates;
   SuppressOverlappingMatches(candidates, options.duplicates, search.model.size,
                              search.setup.ScaleInvariant());
-  KeepLeading(candidates, search.CandidateCount(options.resultFactorOverride), /*share=*/1);
+  KeepBestOfEachPart(search, options.resultFactorOverride, /*share=*/1, candidates);
   const std::vector<size_t> rivalOf = AppendRivals(search, all, candidates);
 
   // A refinement may let a candidate grow and drift, and the scores look round it.

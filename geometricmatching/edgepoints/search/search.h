@@ -30,6 +30,14 @@ struct Search {
   }
   size_t CandidateCount(uint32_t factor) const { return matchCount * (factor ? factor : 2); }
   double DuplicateDistance() const { return (model.size.width + model.size.height) / 14.0; }
+  // Whether both may be one part, which looks much the same in two turns. Votes do not tell which.
+  bool AreRivals(const GeometricMatch& better, const GeometricMatch& other) const {
+    constexpr double kNearlyAsGood = 0.6;
+    return other.score >= kNearlyAsGood * better.score && LieTogether(better, other);
+  }
+  bool LieTogether(const GeometricMatch& a, const GeometricMatch& b) const {
+    return PointLength(ToDouble(a.position) - ToDouble(b.position)) < model.size.Reach();
+  }
   // In pixels: edge points that lie this near a candidate vote in its refinement.
   int VoterReach() const { return 3 * std::max(model.size.width, model.size.height) / 4; }
   // Of the image in which poses count: under a non-linear calibration, the corrected one.
@@ -58,6 +66,9 @@ class SearchLevel {
   std::vector<ModelCurve> curves_;
 };
 
+// Of the sorted candidates, `factor` for each match wanted stay. Where the turns of some parts take
+// up these places, the best candidates elsewhere are appended.
+void KeepBestOfEachPart(const Search& search, uint32_t factor, double share, Matches& candidates);
 // Candidates from the votes of all poses, best first, with their corners.
 Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
                             const EdgePointIndex& edges);
