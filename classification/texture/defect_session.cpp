@@ -52,6 +52,13 @@ std::vector<double> CutIntoWindows(const StoredImage& stored, TextureOptions& op
   return features;
 }
 
+// A sample that was added as a vector has none.
+bool HasAllImages(const Session& session) {
+  size_t windows = 0;
+  for (const SampleImageEntry& entry : session.sampleImages()) windows += entry.end - entry.first;
+  return windows == session.samples().size();
+}
+
 }  // namespace
 
 void TextureDefectSession::SetOptions(const TextureOptions& options) {
@@ -133,6 +140,16 @@ void TextureDefectSession::PrepareTraining(DistanceMetric) {
 void TextureDefectSession::AddSamplesOf(const Session& other) {
   const TextureOptions& theirs = As<TextureDefectSession>(other).options_;
   RefreshSamples();
+  const bool lengthsDiffer =
+      !options_.bands.empty() && options_.FeatureCount() != theirs.FeatureCount();
+  if (lengthsDiffer && HasAllImages(other)) {
+    // Vectors of another length cannot wait for the next training to be cut anew.
+    auto recut = As<TextureDefectSession>(other);
+    recut.SetOptions(options_);
+    recut.RefreshSamples();
+    Session::AddSamplesOf(recut);
+    return;
+  }
   Session::AddSamplesOf(other);
   if (other.samples().empty()) return;
   if (options_.bands.empty() && featureCount() == theirs.FeatureCount())

@@ -153,13 +153,14 @@ TEST(TextureDefect, CutsItsImagesAnewAfterAChangeOfOptionsOrAMerge) {
   const OwnedSession merged = read(NewTextureSession(), OVRA_CLASSIFIER_READ_SAMPLES);
   ASSERT_TRUE(TrainNeighbours(merged));
   EXPECT_EQ(WrongPixels(MapOf(merged), 14), 0);
+  OwnedSession prepared = NewTextureSession();
+  ASSERT_EQ(SetOptions(prepared, {12, 12, 0}, {1, 3}), kSuccess);
+  const OwnedSession recut = read(std::move(prepared), OVRA_CLASSIFIER_READ_SAMPLES);
+  EXPECT_TRUE(SamePixels(trainedMap(recut), expected));
   ASSERT_EQ(SetOptions(merged, {12, 12, 0}, {1, 3}), kSuccess);
   ASSERT_TRUE(ovraWriteClassifierFile(merged.get(), file, OVRA_CLASSIFIER_WRITE_ALL, nullptr));
   EXPECT_TRUE(SamePixels(trainedMap(read(GoodAndBad(), OVRA_CLASSIFIER_READ_ALL)), expected));
   EXPECT_TRUE(SamePixels(trainedMap(read(GoodAndBad(), OVRA_CLASSIFIER_READ_OPTIONS)), expected));
-  EXPECT_EQ(Outcome(ovraReadClassifierFile(changed.get(), file, OVRA_CLASSIFIER_READ_SAMPLES,
-                                           nullptr, nullptr, nullptr)),
-            kClassifierVectorLengthDiffers);
 
   for (const uint32_t mode : {OVRA_CLASSIFIER_WRITE_ALL, OVRA_CLASSIFIER_WRITE_CLASSIFY_ONLY}) {
     ASSERT_TRUE(ovraWriteClassifierFile(session.get(), file, mode, nullptr));
