@@ -85,8 +85,8 @@ typedef enum SVMKernelType_enum {
 /* Colour and texture features are brought to about 0 to 1 first. Others are taken as they are, so
  * scale your own alike. The area of particles, in pixels at any weight but 0, drowns their shape:
  * to tell sizes apart, take nearest neighbours. {OVRA_KERNEL_RADIAL_BASIS, 1, 3, 0, 1, 10} is a
- * good start, but long vectors of your own need a smaller `gamma`: by 144 gradient features, 52 %
- * of handwritten digits are told right at 3, and 95 % at 0.3. */
+ * good start, but textures and long vectors of your own need a smaller `gamma`: by 144 gradient
+ * features, 52 % of handwritten digits are told right at 3, and 95 % at 0.3. */
 typedef struct SVMKernelOptions_struct {
   uint32_t kernelType; /* SVMKernelType_enum */
   int32_t degree;      /* at least 1 */

@@ -36,7 +36,8 @@ typedef struct ParticleAutoThresholdOptions_struct {
 /* As in ovraLocalThreshold. At first {0, 0, 32, 32, 0.2}. In uneven light take method 1 and a
  * window as large as the largest part. */
 typedef struct ParticleLocalThreshold_struct {
-  uint32_t method;                   /* 0, 1 or 3; 2 is stored, but then fails on every image */
+  /* 0, 1 or, for bright particles, 3; 2 is stored, but then fails on every image. */
+  uint32_t method;
   uint32_t polarity;                 /* 0: bright particles, 1: dark ones */
   int32_t windowWidth, windowHeight; /* from 3 to the image's size */
   double deviationWeight;            /* 0 to 1 */
@@ -53,8 +54,10 @@ typedef struct ParticleBinarizationRecord2_struct {
 
 /* In thousandths, at least 0 and together at most 1000; the shape has the rest. At first 0. */
 typedef struct ParticleFeatureWeights_struct {
-  float areaWeight;  /* tells sizes apart; 100 is a good start */
-  float angleWeight; /* tells mirror images apart, by the angle between two axes of the particle */
+  float areaWeight; /* tells sizes apart; 100 is a good start */
+  /* Tells mirror images apart, by the angle between two axes of the particle; 100 is a good start.
+   * That of a symmetric shape is left to chance, and at 400 outweighs the shape. */
+  float angleWeight;
 } ParticleFeatureWeights_struct;
 
 /* One of the two records may be NULL. When the weights are refused, the other record stays set. */

@@ -9,10 +9,11 @@
  * - Make the windows as wide as the texture's grain, and let them overlap (`stepSize`,
  *   `coarseStep`): in gravel with stones of 25 pixels, the defaults found 14 of 24 flaws, and
  *   windows of 25, 8 apart, 22.
- * - Train known kinds of defects as a second class: 68 of 72 flaws came with one false spot. Where
- *   smooth spots are missed, lower the kernel's `gamma` (ovra/classifier_training.h): of 545 flaws
- *   in cloth, gravel, grass and bricks 3 missed 75, with 17 false spots, and 1 missed 38, with 23.
- *   Good texture alone is enough for a one-class machine, but that found 54 of the 72, with 51.
+ * - Train a support-vector machine with a `gamma` of 0.3 (ovra/classifier_training.h), and known
+ *   kinds of defects as a second class: of 1224 flaws in cloth, metal, wood and gravel it missed
+ *   70, with 197 false spots; a `gamma` of 3 missed 292, with 433. Good texture alone is enough
+ *   for a one-class machine: at a `minimumScore` of 900 it missed 95 of 765, with 68 false spots,
+ *   but with 4172 at a `gamma` of 3.
  * Stains that only darken the grain are found by their brightness: average the levelled image over
  * the grain (ovraConvolve) and take what is below 0.7 of its mean grey. */
 #pragma once
