@@ -64,9 +64,13 @@ SearchedPaths<SearchLine> SpokeImpl(const GRImage_struct* image, const ROI_struc
                                     const ProfileRakeSettings& settings) {
   settings.edge.CheckInterpolation();
   const ROIAnnulus ring = RingOf(roi);
+  const double spacing = SpacingOf(settings), step = spacing / kDecimalDegreesPerRadian;
+  // A spacing that divides the sector puts a spoke on its end too; only the stored degrees tell
+  // that exactly. In a whole ring that spoke would be the first again: there the step's decimals
+  // drop it.
+  const bool isWhole = ring.startAngle == ring.endAngle;
+  const double steps = isWhole ? kTwoPi / step : AnnulusSweepDegrees(roi->first->words) / spacing;
   double angle = ring.startAngle - (ring.startAngle > ring.endAngle ? kTwoPi : 0);
-  const double sweep = angle == ring.endAngle ? kTwoPi : ring.endAngle - angle;
-  const double step = SpacingOf(settings) / kDecimalDegreesPerRadian;
   const auto nextSpoke = [&](uint32_t) {
     const Point_struct inner = PointOfRing(ring, ring.innerRadius, angle);
     const Point_struct outer = PointOfRing(ring, ring.outerRadius, angle);
@@ -74,7 +78,7 @@ SearchedPaths<SearchLine> SpokeImpl(const GRImage_struct* image, const ROI_struc
     return settings.direction >= OVRA_OUTWARDS ? RasterLine{inner, outer}
                                                : RasterLine{outer, inner};
   };
-  return SearchLines(image, CheckedPathCount(sweep / step + 1), nextSpoke, settings);
+  return SearchLines(image, CheckedPathCount(steps + 1), nextSpoke, settings);
 }
 
 SearchedPaths<int32_t> ConcentricRakeImpl(const GRImage_struct* image, const ROI_struct* roi,

@@ -73,7 +73,17 @@ TEST(FirstSpoke, StaysInItsSector) {
     EXPECT_NEAR(std::remainder(AngleOfVectorDegrees(edge), 360), -30 + 7.5 * i, 3.5);
     EXPECT_GT(PointLength(ToDouble(report->lines[i].start) - kCentre), 33);
   }
-  EXPECT_EQ(Owned(ovraSpoke(disc, Sector(8, 35, 0, 0), OVRA_OUTWARDS, 0, nullptr))->lineCount, 72);
+}
+
+TEST(FirstSpoke, SearchesBothSidesOfASectorButNoSpokeOfARingTwice) {
+  const TestImage disc = EdgeScene(100, 80, DiscDepth(kCentre, 22));
+  const auto spokeCount = [&](int start, int end) {
+    return Owned(ovraSpoke(disc, Sector(8, 35, start, end), OVRA_OUTWARDS, 0, nullptr))->lineCount;
+  };
+  for (int start = 0; start < 360; start += 7) {
+    EXPECT_EQ(spokeCount(start, (start + 90) % 360), 19) << start;
+    EXPECT_EQ(spokeCount(start, start), 72) << start;
+  }
 }
 
 TEST(FirstConcentricRake, WalksItsSectorEitherWayAndSkipsArcsThatLeaveTheImage) {
