@@ -115,12 +115,28 @@ KERNEL_INLINE Sum AddPixel(Sum sum, T pixel) {
   }
 }
 
+template <class Sum, class T>
+KERNEL void AddPixels(const T* pixels, std::span<Sum> sums) {
+  for (size_t i = 0; i < sums.size(); ++i) sums[i] = AddPixel(sums[i], pixels[i]);
+}
+
+// True if the steps lead from each pixel of a row to the next, and none is rounded on the way.
+bool FollowsRow(PointFloat ahead, PointFloat step, size_t count, int width) {
+  constexpr int kWidestExact = 1 << 22;
+  return step == PointFloat{1, 0} && ahead.x >= 0 && std::trunc(2 * ahead.x) == 2 * ahead.x &&
+         double(ahead.x) + double(count) <= std::min(width, kWidestExact);
+}
+
 // Walks by addition, half a pixel ahead, so that truncation finds the nearest pixel.
 template <class Sum, class T>
 void AccumulateLineSamples(Plane<const T> image, PointFloat start, PointFloat step,
                            std::span<Sum> sums) {
   const SampleBounds<float> bounds(image);
   PointFloat ahead{start.x + 0.5f, start.y + 0.5f};
+  if (FollowsRow(ahead, step, sums.size(), image.width)) {
+    const PointFloat first = bounds.Nearest(ahead);
+    return AddPixels(&image(int(first.x), int(first.y)), sums);
+  }
   for (Sum& sum : sums) {
     sum = AddPixel(sum, ExactPointInterpolator::Sample(image, bounds.Nearest(ahead)));
     ahead = {ahead.x + step.x, ahead.y + step.y};
