@@ -102,7 +102,8 @@ typedef struct BarcodeResultList {
  * Of two `types` that read a label equally well the earlier counts; a value that is no
  * BarcodeType_enum reads nothing. A label is scanned at 1024 points at most, and needs about two of
  * them, and two pixels, for its narrowest bar. Scans may reach beyond the region.
- * NullPointer also for no types, BarcodeBadCount for a `maxCount` of 0, NoPixels below 16 pixels.
+ * NullPointer also for no types, BarcodeBadCount for a `maxCount` of 0 (a negative one reads
+ * nothing), NoPixels below 16 pixels.
  */
 OVRA_API BarcodeResultList* ovraReadBarcode2(const GRImage_struct* image,
                                              const BarcodeReadOptions* options,

@@ -85,6 +85,12 @@ TEST(BarcodeDecoders, SpreadTheirResultsOverTheFields) {
   }
 }
 
+TEST(BarcodeDecoders, APharmacodeMayHaveNarrowBarsWiderThanItsSpaces) {
+  std::vector<double> widths = LabelOf(KindOf(OVRA_BARCODE_PHARMACODE), "96705").widths;
+  for (size_t i = 0; i < widths.size(); ++i) widths[i] += i % 2 ? -0.5 : 0.5;
+  EXPECT_EQ(Decode(OVRA_BARCODE_PHARMACODE, widths).text, "96705");
+}
+
 TEST(BarcodeDecoders, AMismatchCostsAShareOfTheConfidence) {
   Label label = LabelOf(KindOf(OVRA_BARCODE_CODE39), "A");
   label.widths[0] = 2;

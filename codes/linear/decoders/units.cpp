@@ -111,14 +111,21 @@ Status ConvertEanUpc(Widths widths, UnitWidths& units) {
   return kSuccess;
 }
 
-// A symbol may have bars of one kind only, but its spaces always lie between the two.
+// Narrow bars, spaces and wide bars measure 1, 2 and 3 modules. A scan may take all bars for wider
+// than the spaces, so these count only where the bars are of one kind.
 Status ConvertPharmacode(Widths widths, UnitWidths& units) {
-  double spaces = 0;
+  double narrowest = widths[0], widest = widths[0], spaces = 0;
+  for (size_t i = 0; i < widths.size(); i += 2) {
+    narrowest = std::min(narrowest, widths[i]);
+    widest = std::max(widest, widths[i]);
+  }
   for (size_t i = 1; i < widths.size(); i += 2) spaces += widths[i];
   const double meanSpace = spaces / (BarCount(widths) - 1);
+  const bool hasBothKinds = widest > 1.7 * narrowest;
+  const double threshold = hasBothKinds ? (narrowest + widest) / 2 : meanSpace;
   units.elements.assign(widths.size(), kPharmacodeSpace);
   for (size_t i = 0; i < widths.size(); i += 2)
-    units.elements[i] = widths[i] > meanSpace ? kPharmacodeWide : kNarrow;
+    units.elements[i] = widths[i] > threshold ? kPharmacodeWide : kNarrow;
   return kSuccess;
 }
 

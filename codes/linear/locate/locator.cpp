@@ -114,6 +114,11 @@ LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struc
   const bool wideBars = bars != SearchFor::kAnyBars;
   if (GetROIContourCount(roi) == 0) roi = nullptr;
   const CellGrid grid = GridFor(image, roi, request.options.cellSizeLimit, bars);
+  // In a small image the search before this one had the same cells, and all places are tried.
+  if (bars == SearchFor::kWidestBars &&
+      grid.cellSize ==
+          GridFor(image, roi, request.options.cellSizeLimit, SearchFor::kWideBars).cellSize)
+    return {};
   const int columns = image->width / grid.cellSize, rows = image->height / grid.cellSize;
   if (columns == 0 || rows == 0) return {};
   std::optional<AutoGRImage> inside;

@@ -16,15 +16,15 @@ class OrientationCoder {
  public:
   OrientationCoder() {
     for (int i = 0; i <= kSlopes; ++i) {
-      degrees_[i] = uint8_t(ToDegrees(std::atan(double(i) / kSlopes)) + 0.5);
+      degrees_[i] = int(ToDegrees(std::atan(double(i) / kSlopes)) + 0.5);
       nextFrom_[i] = std::tan(ToRadians(degrees_[i] + 0.5));
     }
   }
 
   // The gradient is not zero. Those that point up come out one degree lower than their opposites.
-  int operator()(int gx, int gy) const {
+  KERNEL_INLINE int operator()(int gx, int gy) const {
     const int x = std::abs(gx), y = std::abs(gy);
-    const double slope = double(std::min(x, y)) / std::max({x, y, 1});
+    const double slope = double(std::min(x, y)) / std::max(std::max(x, y), 1);
     const int i = int(slope * kSlopes), inOctant = degrees_[i] + (slope > nextFrom_[i]);
     const int inQuadrant = Mirrored(inOctant, 90, y > x),
               inHalf = Mirrored(inQuadrant, 180, gx < 0);
@@ -33,12 +33,12 @@ class OrientationCoder {
 
  private:
   // Without a branch, which no processor could foresee.
-  static int Mirrored(int angle, int about, bool mirror) {
+  KERNEL_INLINE static int Mirrored(int angle, int about, bool mirror) {
     return angle + mirror * (about - 2 * angle);
   }
 
   static constexpr int kSlopes = 64;  // less than a degree apart
-  std::array<uint8_t, kSlopes + 1> degrees_;
+  std::array<int, kSlopes + 1> degrees_;
   std::array<double, kSlopes + 1> nextFrom_;
 };
 
@@ -55,28 +55,45 @@ int WholeLevelOf(T pixel) {
   }
 }
 
+struct Gradient {
+  int x, y;
+};
+
+KERNEL void CodeGradients(std::span<const Gradient> gradients, int threshold,
+                          const OrientationCoder& codeOf, uint8_t* codes) {
+  LANES for (size_t i = 0; i < gradients.size(); ++i) {
+    const int x = gradients[i].x, y = gradients[i].y;
+    const int code = codeOf(x, y);
+    codes[i] = uint8_t(std::abs(x) + std::abs(y) > threshold ? code : kNoGradient);
+  }
+}
+
 // The sample moves a column to the right with each row, so that it cannot keep step with the bars.
 // With `wideBars` it also moves a row down with each column, for bars that lie on their side.
 // Its code is stored one cell up and to the left.
 template <class T>
 void CodeCellRow(Plane<const T> image, const uint8_t* mask, const CellGrid& grid, int threshold,
-                 int row, bool wideBars, uint8_t* codes) {
+                 int row, bool wideBars, std::vector<Gradient>& gradients, uint8_t* codes) {
   static const OrientationCoder codeOf;
   const int size = grid.cellSize, firstCell = std::max(grid.search.left / size, 1);
   codes += firstCell - 1;
-  const int top = row * size, lowest = image.height - 2;
-  int column = 0;
-  for (int x = firstCell * size + row % size; x < grid.search.right; x += size, ++codes, ++column) {
-    const int y = wideBars ? std::min(top + column % size, lowest) : top;
+  const int left = firstCell * size + row % size, top = row * size, lowest = image.height - 2;
+  gradients.resize(std::max(grid.search.right - left + size - 1, 0) / size);
+  int x = left, down = 0;
+  for (Gradient& gradient : gradients) {
+    const int y = std::min(top + down, lowest), right = std::min(x + 1, image.width - 1);
+    if (wideBars && ++down == size) down = 0;
     const T *const above = image.row(y - 1), *const middle = image.row(y),
                    *const below = image.row(y + 1);
-    const int left = x - 1, right = std::min(x + 1, image.width - 1);
-    const int falling = WholeLevelOf(below[right]) - WholeLevelOf(above[left]);
-    const int rising = WholeLevelOf(above[right]) - WholeLevelOf(below[left]);
-    const int gx = falling + rising + WholeLevelOf(middle[right]) - WholeLevelOf(middle[left]);
-    const int gy = falling - rising + WholeLevelOf(below[x]) - WholeLevelOf(above[x]);
-    if (std::abs(gx) + std::abs(gy) > threshold && (!mask || mask[x]))
-      *codes = uint8_t(codeOf(gx, gy));
+    const int falling = WholeLevelOf(below[right]) - WholeLevelOf(above[x - 1]);
+    const int rising = WholeLevelOf(above[right]) - WholeLevelOf(below[x - 1]);
+    gradient = {falling + rising + WholeLevelOf(middle[right]) - WholeLevelOf(middle[x - 1]),
+                falling - rising + WholeLevelOf(below[x]) - WholeLevelOf(above[x])};
+    x += size;
+  }
+  CodeGradients(gradients, threshold, codeOf, codes);
+  for (size_t i = 0; mask && i < gradients.size(); ++i) {
+    if (!mask[left + int(i) * size]) codes[i] = kNoGradient;
   }
 }
 
@@ -169,11 +186,12 @@ void ComputeCellOrientations(const GRImage_struct* image, const GRImage_struct* 
   ForGreyOrColourType(image->type, [&]<class P>(P) {
     ParallelRows(std::max(grid.cells().bottom - first, 0), codes.width * kCostOfCell,
                  [&](int begin, int end) {
+                   std::vector<Gradient> gradients;
                    for (int row = first + begin; row < first + end; ++row) {
                      const uint8_t* const allowed =
                          mask ? PixelsOf<PixelU8>(mask).row(row * grid.cellSize) : nullptr;
                      CodeCellRow(PixelsOf<P>(image), allowed, grid, threshold, row, wideBars,
-                                 codes.row(row - 1));
+                                 gradients, codes.row(row - 1));
                    }
                  });
   });
