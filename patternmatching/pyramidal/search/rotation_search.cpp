@@ -1,3 +1,4 @@
+#include <functional>
 #include <map>
 
 #include "patternmatching/candidates/thinning.h"
@@ -77,10 +78,10 @@ int DetailedLevel(const Search& search) {
 }
 
 // Without details a round part looks much the same at any angle, and it is chance which angles get
-// this far. So the best places are tried at all of them: first in steps, then around the good ones.
+// this far. So the best places are tried at all of them: first in steps, then around the best ones.
 void TurnBestPlaces(Candidates& candidates, const SearchLevel& level) {
-  constexpr int kReach = 4, kAnglesPerPlace = 4;
-  constexpr double kNearlyAsGood = 0.8;
+  constexpr int kReach = 4, kStep = 2 * kReach + 1, kAnglesPerPlace = 2;
+  constexpr double kNearlyAsGood = 0.9;
   const Search& search = level.search;
   const double apart =
       std::min(search.learnt.width, search.learnt.height) / 4.0 / (1 << level.index);
@@ -93,20 +94,28 @@ void TurnBestPlaces(Candidates& candidates, const SearchLevel& level) {
 
   Candidates turned;
   for (const Candidate& place : places) {
-    for (int angle = kReach; angle < 360; angle += 2 * kReach + 1)
+    for (int angle = kReach; angle < 360; angle += kStep)
       turned.push_back({place.x, place.y, 0, double(angle)});
   }
-  SearchAroundCandidates(turned, level, {0, 0, false});
-  std::erase_if(turned, [least = kNearlyAsGood * places.back().score](const Candidate& pose) {
-    return pose.score < least;
-  });
+  const auto placeOf = [cell = 0.7 * apart](const Candidate& pose) {
+    return std::pair{int(pose.x / cell), int(pose.y / cell)};  // its diagonal is too short for two
+  };
+  std::map<std::pair<int, int>, Candidates> tried;  // the best first
+  const auto isWorthTurning = [&](const Candidate& pose) {
+    Candidates& better = tried[placeOf(pose)];
+    const bool isBesideBetter = std::ranges::any_of(better, [&](const Candidate& other) {
+      return std::abs(std::remainder(other.angle - pose.angle, 360)) <= kStep;
+    });
+    better.push_back(pose);
+    return !isBesideBetter && pose.score >= kNearlyAsGood * better[0].score;
+  };
+  SearchAroundCandidates(turned, level, {1, 0, false});
+  std::erase_if(turned, std::not_fn(isWorthTurning));
   SearchAroundCandidates(turned, level, {1, kReach, false});
 
-  const double cell = 0.7 * apart;  // its diagonal is too short for two places
   std::map<std::pair<int, int>, int> kept;
-  std::erase_if(turned, [&](const Candidate& pose) {
-    return ++kept[{int(pose.x / cell), int(pose.y / cell)}] > kAnglesPerPlace;
-  });
+  std::erase_if(turned,
+                [&](const Candidate& pose) { return ++kept[placeOf(pose)] > kAnglesPerPlace; });
   candidates.insert(candidates.end(), turned.begin(), turned.end());
   SortByScore(candidates);
   RemoveDuplicateAngleMatches(candidates);
