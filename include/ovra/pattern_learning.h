@@ -64,9 +64,12 @@ typedef struct LearnPattern4Results {
  * a contrast of 510. Learn the other two kinds one by one then.
  *
  * `mask` is NULL or a U8 image of the same size. Mind that its pixels of 0 COUNT and all others are
- * left out. secondImage is NULL or any image, of which the template keeps a copy in place of an
- * earlier one. ovraCalculateDefectMap takes it for its weights, and then needs a float image of the
- * template's size.
+ * left out. Leave 8 pixels of ground around a part free: where the mask follows it more closely, a
+ * search without rotation has only fine levels to go by, and can take 40 times as long.
+ *
+ * secondImage is NULL or any image, of which the template keeps a copy in place of an earlier one.
+ * ovraCalculateDefectMap takes it for its weights, and then needs a float image of the template's
+ * size.
  *
  * Every whole degree of angleRange is learnt: its ends lie from -360 to 360 and lose their
  * fractions, and a span of 360 or more is the whole circle. (0, 0) learns for searches without

@@ -47,9 +47,9 @@ typedef struct PatternMatchRecord4 {
  * 1 asks for sub-pixel precision. Those of algorithms 2 and 3, with their defaults:
  *
  *   100   -1  The pyramid level to start at, 0 to 10; -1 is the learnt one, or a lower one where a
- *             mask leaves nothing of the learnt one. A turned search cannot start below the learnt
- *             initial level. 2 takes twice as long, but finds what the coarse levels hide: a
- *             pattern under a hard shadow, or turned gradients beside a mask.
+ *             mask leaves too little there. A turned search cannot start below the learnt initial
+ *             level. 2 takes twice as long, but finds what the coarse levels hide: a pattern under
+ *             a hard shadow, or gradients beside a mask.
  *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
  *             instead of 0.3. Only the best `requested` + 25 candidates go on.
  *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance. Give

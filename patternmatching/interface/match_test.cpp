@@ -296,6 +296,17 @@ TEST(MatchPattern, APartIsFoundThoughAMaskCoversItsCoarseLevels) {
   }
 }
 
+TEST(MatchPattern, AShiftedPartIsFoundThoughTheMaskFollowsItsOutline) {
+  const TestImage pattern = PartTemplate(56, 59);
+  const TestImage mask = GeneratedImage<PixelU8>(
+      56, 59, [](int x, int y) { return PartCoverage(x - 27.5, y - 29) < 0.001; });
+  LearnPattern(pattern, {0, 0}, mask);
+  for (int shift = 0; shift < 8; ++shift) {
+    const std::vector<PartPose> part = {{58.3 + shift, 55.6 - shift, 0}};
+    EXPECT_TRUE(AreAt(FindPattern(TrayOfParts(120, 100, part, 3), pattern, {}), part)) << shift;
+  }
+}
+
 TEST(MatchPattern, TheOffsetTurnsWithThePartAndACalibrationConvertsIt) {
   const TestImage tray = TrayOfParts(120, 100, {{60, 50, 90}});
   const TestImage pattern = Learnt(
