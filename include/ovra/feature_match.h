@@ -125,11 +125,13 @@ OVRA_API ExtendedGeometricMatchRecord* ovraMatchGeometricPattern2(
 /* The features that matching uses, in the order in which it tries them. */
 OVRA_API QBX_FeatureData* ovraGetGeometricTemplateFeatureInfo(const GRImage_struct* templateImage,
                                                               int32_t* count);
-/* The features of the given FeatureReportType_enum types, or with none of all, best first. NULL
- * with a count of 0 is no failure when there are none. The curves decide: straight ones have none,
- * and one with a clear corner has all that are asked for. Corners, and what is made of lines, need
- * a curve of at least 60 points, so give a polygon points along its sides. Hundreds of scattered
- * points, whose lines all cross, end as out of memory. */
+/* The features of the given FeatureReportType_enum types, or with none of all, best first. Who asks
+ * for ellipses gets circles too: look at `type`. NULL with a count of 0 is no failure when there
+ * are none. The curves decide: straight ones have none, and one with a clear corner has all that
+ * are asked for. Corners, and what is made of lines, need a curve of at least 60 points, so give a
+ * polygon points along its sides. To find rectangles, take ovraDetectRectangles
+ * (ovra/shape_detection.h): of 3000 plain ones it missed 4, and 70 gave no rectangle here. Hundreds
+ * of scattered points, whose lines all cross, end as out of memory. */
 OVRA_API QBX_FeatureData* ovraGetGeometricFeaturesFromCurves(const ExtractedCurve_struct* curves,
                                                              uint32_t curveCount,
                                                              const int32_t* types,

@@ -130,7 +130,7 @@ OVRA_API void Priv_GW_GetTemplateModelInfo_v3(GW_GRImage_struct* templateImage, 
                                               int32_t* subsamplingFactor, GW_GRImage_struct* mask,
                                               GW_Error_struct* error);
 /* The template's features, and those of the given types (int32_t; none is all) that a match with
- * that setup would find in the image. */
+ * that setup would find in the image. Circles and ellipses come together. */
 OVRA_API void Priv_GW_GetGeometricTemplateAndTargetFeatures(
     GW_GRImage_struct* templateImage, GW_GRImage_struct* image, GWHandle setup, const GW_ROI* roi,
     GWHandle types, GWHandle templateFeatures, GWHandle targetFeatures, GW_Error_struct* error);
