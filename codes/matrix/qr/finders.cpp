@@ -20,7 +20,7 @@ using Edges = std::span<const BandEdge>;
 // Six edges across a finder pattern.
 struct Section {
   PointFloat centre;
-  float moduleSize;
+  float moduleSize, growth;  // see QRFinderCandidate
   int32_t score, contrast;
 };
 
@@ -39,19 +39,29 @@ const BandEdge* FindNearestEdge(Edges edges, double expected, double tolerance, 
 std::optional<Section> MatchSection(Edges edges, double& error) {
   const BandEdge &first = edges.front(), &last = edges.back();
   const double module = (last.position - first.position) / kFinderModules;
-  Section section{MidpointF32(first.point, last.point), float(module),
+  Section section{MidpointF32(first.point, last.point), float(module), 0,
                   int32_t(last.strength) + int32_t(first.strength),
                   int32_t(std::min(first.strength, last.strength))};
   constexpr int kInnerPlaces[] = {1, 2, 5, 6};
   error = 0;
+  double innerWidth = 0;  // of the light ring: 5 modules, less what the ink has spread
   for (int i = 0; i < 4; ++i) {
     const double expected = first.position + kInnerPlaces[i] * module;
     const BandEdge* inner = FindNearestEdge(edges.subspan(i + 1, edges.size() - 5), expected,
                                             0.6 * module, (i % 2 == 0) != first.rising);
     if (!inner) return {};
     error += std::abs(inner->position - expected);
+    if (i == 0) innerWidth -= inner->position;
+    if (i == 3) innerWidth += inner->position;
     section.score += int32_t(inner->strength);
     section.contrast = std::min(section.contrast, int32_t(inner->strength));
+  }
+  constexpr double kInnerModules = 5;
+  constexpr double kLeastModule = 2.75;  // pixels; in smaller ones the edges lie less exactly
+  if (module > kLeastModule) {
+    const double ringModule =
+        (kFinderModules * module + innerWidth) / (kFinderModules + kInnerModules);
+    section.growth = float(1 - ringModule / module);
   }
   return section;
 }
@@ -151,7 +161,8 @@ class FinderScan {
                              std::atan2(inward.y, inward.x),
                              trace.rising,
                              std::min(first->contrast, second->contrast),
-                             first->score + second->score};
+                             first->score + second->score,
+                             (first->growth + second->growth) / 2};
   }
 
   bool HasPlausibleSize(const QRFinderCandidate& finder) const {
@@ -231,12 +242,13 @@ FinderList MergeFinderCandidates(const FinderList& candidates) {
       mean.centre = mean.centre + other.centre;
       mean.width += other.width;
       mean.height += other.height;
+      mean.growth += other.growth;
       mean.angle += first.angle + WithoutQuarterTurns(other.angle - first.angle);
       mean.contrast = std::min(mean.contrast, other.contrast);
     }
     const auto count = float(same.size() + 1);
     mean.centre = mean.centre / count;
-    mean.width /= count, mean.height /= count, mean.angle /= count;
+    mean.width /= count, mean.height /= count, mean.angle /= count, mean.growth /= count;
   }
   return merged;
 }

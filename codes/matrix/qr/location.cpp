@@ -53,11 +53,13 @@ std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, c
     std::swap(b, c);
 
   const float width = SegmentLength(a, b), height = SegmentLength(a, c);
+  const float growth = (corner.growth + second.growth + third.growth) / 3;
   const auto countOf = [&](PointFloat side, float length) {
-    const float extents =
-        ExtentAlong(corner, side) + ExtentAlong(second, side) + ExtentAlong(third, side);
-    const float module = extents / (3 * kFinderModules);
-    return state.options.symbolSize ? state.options.symbolSize : NearestSymbolSize(length / module);
+    if (state.options.symbolSize) return state.options.symbolSize;
+    const float extent =
+        (ExtentAlong(corner, side) + ExtentAlong(second, side) + ExtentAlong(third, side)) / 3;
+    const float spread = growth * extent, module = (extent - spread) / kFinderModules;
+    return NearestSymbolSize((length - spread) / module);
   };
   const int columns = countOf(b - a, width), rows = countOf(c - a, height);
   if (VersionOfSize(columns) == 0 || rows <= 0) return {};
@@ -271,7 +273,9 @@ void LocateWithTwoFinders(QRReadState& state, const Finder& first, const Finder&
   // `u` and `v` lead from its centre to two neighbouring corners.
   const auto missing = [&](PointFloat centre, PointFloat u, PointFloat v) {
     const SymbolCorners corners{centre + u, centre + v, centre - u, centre - v};
-    return Finder{centre, width, height, 0, first.polarity, first.contrast, 0, corners};
+    return Finder{centre,         width,          height, 0,
+                  first.polarity, first.contrast, 0,      (first.growth + second.growth) / 2,
+                  corners};
   };
   const auto attempt = [&](const Finder& a, const Finder& b, const Finder& c) {
     auto symbol = EstimateSymbolGeometry(state, a, b, c);

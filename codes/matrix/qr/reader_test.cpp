@@ -145,6 +145,21 @@ TEST(QRReader, ReadsModulesThatAreWiderThanHighWhicheverWayTheyAreTurned) {
   }
 }
 
+TEST(QRReader, ReadsPrintWhoseInkHasSpread) {
+  constexpr int kModule = 6, kSpread = 1;  // pixels
+  for (const int version : {7, 15, 30}) {
+    const SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "wet paper", 1, version});
+    const int side = kModule * modules.rows + 40;
+    const TestImage image = GeneratedImage<PixelU8>(side, side, [](int, int) { return 215; });
+    for (const int x : {-kSpread, kSpread}) {
+      for (const int y : {-kSpread, kSpread})
+        PaintSymbol(image, modules, {.moduleSize = kModule, .offset = {double(x), double(y)}});
+    }
+    BlurAndAddNoise(image, {});
+    EXPECT_EQ(TextOf(QRReader().Read(image)), "wet paper") << version;
+  }
+}
+
 TEST(QRReader, FindsASymbolAtTheEdgeOfATallImage) {
   const SymbolScene scene{.moduleSize = 4, .width = 130, .height = 1400, .offset = {0, -645}};
   const auto picture = DrawSymbol(EncodeSymbol({BARCODE_QRCODE, "top"}), scene);
