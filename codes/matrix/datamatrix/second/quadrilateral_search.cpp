@@ -59,9 +59,8 @@ class QuadrilateralSearch {
 
   // How long the first side may be when the opposite one is this far from it.
   std::pair<float, float> SideLengthRange(float depth) const {
-    constexpr float kSkewedSquare = 0.8f;  // the least ratio of its sides
-    const float unknown = state_.square ? kSkewedSquare : 1;
-    const float ratio = state_.given.aspectRatio != 0 ? state_.given.aspectRatio : unknown;
+    constexpr float kLeastAspect = 0.8f;  // of a module that is not known, or its reciprocal
+    const float ratio = state_.given.aspectRatio != 0 ? state_.given.aspectRatio : kLeastAspect;
     float least = std::min(depth * ratio, depth / ratio);
     float most = std::max(depth * ratio, depth / ratio);
     const bool anyTurn = state_.search.rotationMode == 0;

@@ -19,14 +19,17 @@ TEST(DataMatrixReader, ReadsAnyAngleColourAndHand) {
     int rows, columns;
     double degrees;
     bool light, mirrored, sizeGiven;
+    double rowHeight = 1;
   };
   for (const Case& c : {Case{10, 10, 0, false, false, false}, Case{14, 14, 100, true, false, false},
                         Case{20, 20, 225, false, true, false}, Case{32, 32, 290, true, true, false},
                         Case{12, 26, 20, false, false, false}, Case{16, 36, 80, false, true, false},
-                        Case{12, 36, 190, true, true, true}, Case{72, 72, 3, false, false, true}}) {
+                        Case{12, 36, 190, true, true, true}, Case{72, 72, 3, false, false, true},
+                        Case{12, 26, 20, false, false, true, 0.8}}) {
     SCOPED_TRACE(testing::Message() << c.rows << " x " << c.columns);
     const auto [text, modules] = FillDataMatrix(c.rows, c.columns);
     const auto [image, corners] = DrawSymbol(modules, {.degrees = c.degrees,
+                                                       .rowHeight = c.rowHeight,
                                                        .ink = c.light ? 215 : 40,
                                                        .paper = c.light ? 40 : 215,
                                                        .mirrored = c.mirrored,
@@ -43,7 +46,7 @@ TEST(DataMatrixReader, ReadsAnyAngleColourAndHand) {
     if (!c.mirrored) {
       EXPECT_LT(SegmentLength(corners[3], report->corners[3]), 1.5);
     }
-    EXPECT_NEAR(report->aspectRatio, 1, 0.02);
+    EXPECT_NEAR(report->aspectRatio, 1 / c.rowHeight, 0.02);
   }
 }
 
