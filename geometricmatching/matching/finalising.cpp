@@ -43,11 +43,11 @@ bool ClaimFeatures(const HypothesisNode* leaf, bool occlusion,
 void SortByScoreAndEdge(const ImageTemplateModelData& data, const TargetModelData& target,
                         std::vector<Finalist>& finalists) {
   constexpr size_t kWorkOfAPoint = 500;
-  if (finalists.empty()) return;
-  const GreyPlane edgeImage = target.EdgeImage();
+  if (finalists.size() < 2) return;
+  const CoverageScorer scorer(target.EdgeImage(), data.finalScoreData);
   ForEachInParallel(finalists, kWorkOfAPoint * data.curveSignature.size(), [&](Finalist& finalist) {
     GeometricMatch seen = finalist.match;
-    ComputeCurveCoverageScore(edgeImage, data.finalScoreData, seen);
+    scorer.Score(seen);
     finalist.match.edgeFitScore = seen.edgeFitScore;
   });
   std::ranges::stable_sort(finalists, std::greater(), [](const Finalist& f) {
@@ -87,16 +87,17 @@ void RefineAndScore(const MatchState& state, const TargetModelData& target,
     points.push_back({point.Vector(), 0});
   if (finalists.empty()) return;
   const EdgePointIndex* edges = options.refinementDisabled ? nullptr : &target.EdgePoints();
-  const GreyPlane edgeImage = target.EdgeImage();
+  const auto across = WaysAcrossEdges(points, PartnerRule::kNearest);
+  const CoverageScorer scorer(target.EdgeImage(), state.model.data->finalScoreData);
   ForEachInParallel(finalists, kWorkOfAPoint * points.size(), [&](Finalist& finalist) {
     GeometricMatch& match = finalist.match;
     if (edges) {
-      RefinePose(*edges, points, PartnerRule::kNearest,
+      RefinePose(*edges, points, across, PartnerRule::kNearest,
                  state.options.subpixel ? options.refinementIterations : kIterationsWithoutSubpixel,
                  options.refinementConvergence, match);
     }
     const float verifiedScore = match.score;
-    ComputeCurveCoverageScore(edgeImage, state.model.data->finalScoreData, match);
+    scorer.Score(match);
     match.score = std::max(match.score, verifiedScore);
   });
 }

@@ -21,7 +21,7 @@ class PoseCorrection {
     ++count_, squaredArms_ += SquaredLength(arm);
     const double seen[] = {across.x, across.y, Cross(across, arm), Dot(across, arm)};
     for (int i = 0; i < kUnknowns; ++i) {
-      for (int j = 0; j < kUnknowns; ++j) normal_(i, j) += seen[i] * seen[j];
+      for (int j = i; j < kUnknowns; ++j) normal_[i][j] += seen[i] * seen[j];
       solution_[i] += seen[i] * Dot(across, gap);
     }
   }
@@ -30,8 +30,8 @@ class PoseCorrection {
   // Once, after at least one pair. What no pair tells stays as it is, such as the turn of a disc.
   void Solve() {
     constexpr double kHold = 0.001;  // beside the share of the pairs that tell of a move
-    for (int i = 0; i < kUnknowns; ++i) normal_(i, i) += kHold * (i < 2 ? count_ : squaredArms_);
-    CholeskySolve(normal_, AsColumn(solution_));
+    for (int i = 0; i < kUnknowns; ++i) normal_[i][i] += kHold * (i < 2 ? count_ : squaredArms_);
+    CholeskySolve({normal_[0], kUnknowns, kUnknowns}, AsColumn(solution_));
   }
   PointDouble Shift() const { return {solution_[0], solution_[1]}; }
   double Turn() const { return solution_[2]; }  // in radians, counter-clockwise on the screen
@@ -42,7 +42,7 @@ class PoseCorrection {
 
   size_t count_ = 0;
   double squaredArms_ = 1;  // holds the turn even if all points lie on the position
-  DenseMatrix normal_{kUnknowns, kUnknowns};
+  double normal_[kUnknowns][kUnknowns] = {};  // only the upper triangle
   std::array<double, kUnknowns> solution_{};
 };
 

@@ -27,7 +27,8 @@ std::optional<PointDouble> FindPartner(const EdgePointIndex& target, PointDouble
   return best.second <= radius * radius ? std::optional(partner) : std::nullopt;
 }
 
-// Unit vectors across the template's edge at each point, by its direction where it has one.
+}  // namespace
+
 std::vector<PointDouble> WaysAcrossEdges(std::span<const DirectedPoint> points, PartnerRule rule) {
   if (rule == PartnerRule::kNearest)
     return WaysAcross(points.size(), [&](size_t i) { return points[i].at; });
@@ -37,12 +38,10 @@ std::vector<PointDouble> WaysAcrossEdges(std::span<const DirectedPoint> points, 
   return ways;
 }
 
-}  // namespace
-
 void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
-                PartnerRule rule, int iterations, double convergence, GeometricMatch& match) {
+                std::span<const PointDouble> across, PartnerRule rule, int iterations,
+                double convergence, GeometricMatch& match) {
   const double settled = convergence > 0 ? convergence * convergence : 1e-6;
-  const std::vector<PointDouble> across = WaysAcrossEdges(points, rule);
   const int reversal = rule == PartnerRule::kReversedDirection ? 180 : 0;
   double angle = match.angle, scale = match.scale;
   const double reach = std::max(scale, 1.0), firstRadius = reach * kFirstRadius;

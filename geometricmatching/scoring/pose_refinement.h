@@ -9,10 +9,16 @@ namespace GeometricMatching {
 // Whether partners have about the same direction, about the opposite one, or are just the nearest.
 enum class PartnerRule { kSameDirection, kReversedDirection, kNearest };
 
-// `points` count from the template's reference point. It stops once the position moves by less
-// than `convergence` pixels, or when under 30 % of the points have a partner.
+// Unit vectors across the template's edge at each point: by its direction, or for kNearest by its
+// neighbours.
+std::vector<PointDouble> WaysAcrossEdges(std::span<const DirectedPoint> points, PartnerRule rule);
+
+// `points` count from the template's reference point, and `across` are the ways across their edges.
+// It stops once the position moves by less than `convergence` pixels, or when under 30 % of the
+// points have a partner.
 void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
-                PartnerRule rule, int iterations, double convergence, GeometricMatch& match);
+                std::span<const PointDouble> across, PartnerRule rule, int iterations,
+                double convergence, GeometricMatch& match);
 
 // Sets score and occlusion from the nearest partners within 10 pixels.
 void ScoreByPartners(const EdgePointIndex& target, std::span<const DirectedPoint> points,

@@ -55,22 +55,62 @@ bool IsEdgeNear(GreyPlane edges, PointDouble at) {
          isEdge(u, v + 1);
 }
 
+bool IsEdgeNear(GreyPlane edges, Point_struct at) {
+  const auto [x, y] = at;
+  if (x < 1 || y < 1 || x > edges.width - 3 || y > edges.height - 3)
+    return IsEdgeNear(edges, PixelCentre(at));
+  const uint8_t* pixel = &edges(x, y);
+  return pixel[0] | pixel[-1] | pixel[1] | pixel[-edges.step] | pixel[edges.step];
+}
+
 Point_struct Truncated(PointDouble p) { return {Saturate<int>(p.x), Saturate<int>(p.y)}; }
+
+// Runs over the pixels of a short RasterLine, without its division for each.
+class LineWalk {
+ public:
+  explicit LineWalk(const RasterLine& line)
+      : at_(line.start),
+        steps_(int(line.size()) - 1),
+        x_(line.end.x - at_.x, steps_),
+        y_(line.end.y - at_.y, steps_) {}
+
+  int steps() const { return steps_; }
+  Point_struct Next() { return at_ = {at_.x + x_.Next(steps_), at_.y + y_.Next(steps_)}; }
+
+ private:
+  struct Axis {
+    Axis(int way, int steps) : distance(std::abs(way)), sign(way < 0 ? -1 : 1), rest(steps / 2) {}
+    int Next(int steps) {
+      rest += distance;
+      const bool moves = rest >= steps;
+      rest -= moves ? steps : 0;
+      return moves ? sign : 0;
+    }
+
+    int distance, sign, rest;
+  };
+
+  Point_struct at_;
+  int steps_;
+  Axis x_, y_;
+};
 
 // In steps, towards `at` less and plus `reach`.
 std::optional<int> NearestEdgeAlongLines(GreyPlane edges, PointDouble at, PointDouble reach) {
   if (IsEdgeNear(edges, at)) return 0;
-  const RasterLine in{Truncated(at), Truncated(at - reach)}, out{in.start, Truncated(at + reach)};
-  for (uint64_t i = 1, end = std::min(in.size(), out.size()); i < end; ++i) {
-    if (IsEdgeNear(edges, PixelCentre(in[i])) || IsEdgeNear(edges, PixelCentre(out[i])))
-      return int(i);
+  const Point_struct start = Truncated(at);
+  LineWalk in({start, Truncated(at - reach)}), out({start, Truncated(at + reach)});
+  for (int i = 1, last = std::min(in.steps(), out.steps()); i <= last; ++i) {
+    const Point_struct inner = in.Next(), outer = out.Next();
+    if (IsEdgeNear(edges, inner) || IsEdgeNear(edges, outer)) return i;
   }
   return std::nullopt;
 }
 
 bool HasEdgeOnOval(GreyPlane edges, PointDouble at, std::span<const Point_struct> oval) {
+  const auto [x, y] = Truncated(at);
   for (size_t i = 0; i < oval.size(); i += 2) {
-    if (IsEdgeNear(edges, PixelCentre(Truncated(at)) + PixelCentre(oval[i]))) return true;
+    if (IsEdgeNear(edges, Point_struct{x + oval[i].x, y + oval[i].y})) return true;
   }
   return false;
 }
@@ -150,23 +190,32 @@ float EdgeProximityScore(GreyPlane targetEdges, GreyPlane templateEdges,
   return count ? float(sum * 1000 / count) : 0;
 }
 
-void ComputeCurveCoverageScore(GreyPlane targetEdges, std::span<const CoverageCurve> curves,
-                               GeometricMatch& match) {
+CoverageScorer::CoverageScorer(GreyPlane targetEdges, std::span<const CoverageCurve> curves)
+    : targetEdges_(targetEdges) {
+  for (const CoverageCurve& curve : curves) {
+    std::vector<Ray> rays;
+    rays.reserve(curve.points.size());
+    for (const PolarPoint& point : curve.points) rays.push_back({point.Direction(), point.radius});
+    total_ += rays.size();
+    curves_.push_back({curve.centroid.Vector(), std::move(rays)});
+  }
+}
+
+void CoverageScorer::Score(GeometricMatch& match) const {
   const Placement place(match);
   const double length = place.scale >= 0.5 ? kSearchLength : kSearchLength / place.scale;
   const int radius = int(length / 2);
   const std::vector<Point_struct> oval = GetOvalCoordinates(-radius, -radius, radius, radius);
-  double total = 0, missing = 0, matched = 0, sum = 0;
-  for (const CoverageCurve& curve : curves) {
-    total += curve.points.size();
-    const PointDouble centroid = place(curve.centroid.Vector());
-    for (const PolarPoint& point : curve.points) {
-      const PointDouble ray = place.scale * place.turn(point.Direction());
-      const PointDouble at = centroid + point.radius * ray;
+  double missing = 0, matched = 0, sum = 0;
+  for (const Curve& curve : curves_) {
+    const PointDouble centroid = place(curve.centroid);
+    for (const auto& [direction, radiusOfPoint] : curve.rays) {
+      const PointDouble ray = place.scale * place.turn(direction);
+      const PointDouble at = centroid + radiusOfPoint * ray;
       std::optional<int> distance;
-      if (LiesOn(targetEdges, at.x, at.y)) {
-        distance = NearestEdgeAlongLines(targetEdges, at, length * ray);
-        if (!distance && HasEdgeOnOval(targetEdges, at, oval)) distance = radius / 2;
+      if (LiesOn(targetEdges_, at.x, at.y)) {
+        distance = NearestEdgeAlongLines(targetEdges_, at, length * ray);
+        if (!distance && HasEdgeOnOval(targetEdges_, at, oval)) distance = radius / 2;
       }
       if (!distance) {
         ++missing;
@@ -175,9 +224,9 @@ void ComputeCurveCoverageScore(GreyPlane targetEdges, std::span<const CoverageCu
       }
     }
   }
-  match.occlusion = total && missing / total >= 0.01 ? float(missing / total * 100) : 0;
+  match.occlusion = total_ && missing / total_ >= 0.01 ? float(missing / total_ * 100) : 0;
   match.score = matched ? float(sum * 1000 / matched) : 0;
-  match.edgeFitScore = total ? float(sum * 1000 / total) : 0;
+  match.edgeFitScore = total_ ? float(sum * 1000 / total_) : 0;
 }
 
 }  // namespace GeometricMatching

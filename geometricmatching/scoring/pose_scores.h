@@ -55,8 +55,27 @@ struct CoverageCurve {
   std::vector<uint32_t> directions;  // of the points; the score does not read them
   PolarPoint centroid;               // about the reference point
 };
-// Sets score, edge fit score and occlusion.
-void ComputeCurveCoverageScore(GreyPlane targetEdges, std::span<const CoverageCurve> curves,
-                               GeometricMatch& match);
+// How much of a template's curves lies on the target's edges, for any number of poses.
+class CoverageScorer {
+ public:
+  CoverageScorer(GreyPlane targetEdges, std::span<const CoverageCurve> curves);
+
+  // Sets score, edge fit score and occlusion.
+  void Score(GeometricMatch& match) const;
+
+ private:
+  struct Ray {
+    PointDouble direction;
+    double length;
+  };
+  struct Curve {
+    PointDouble centroid;
+    std::vector<Ray> rays;
+  };
+
+  GreyPlane targetEdges_;
+  std::vector<Curve> curves_;
+  double total_ = 0;  // points of all curves
+};
 
 }  // namespace GeometricMatching

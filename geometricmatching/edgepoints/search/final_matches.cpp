@@ -170,12 +170,14 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
     if (correlation) correlator.Score(match);
   };
 
+  const auto across = WaysAcrossEdges(points, PartnerRule::kSameDirection);
+  const CoverageScorer scorer(targetEdges, model.edgeModels);
   ForEachInParallel(candidates, points.size() * 10'000, [&](GeometricMatch& match) {
     if (!options.skipPoseRefinement) {
       const bool reversed = options.contrastMode == kEitherContrast
                                 ? correlator.IsPolarityReversed(match)
                                 : options.contrastMode == kReversedContrast;
-      RefinePose(index, points,
+      RefinePose(index, points, across,
                  reversed ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
                  kIterations, kConvergence, match);
     }
@@ -184,7 +186,7 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
     LimitPose(search.setup, match);
     if (!quick || mix.fit) {
       GeometricMatch covered = match;  // a quick search keeps the score of its partners
-      ComputeCurveCoverageScore(targetEdges, model.edgeModels, covered);
+      scorer.Score(covered);
       match.edgeFitScore = covered.edgeFitScore;
       if (!quick) match.score = covered.score, match.occlusion = covered.occlusion;
     }
