@@ -95,26 +95,86 @@ void SampleClippedRow(const CalibratedSampler<T>& sampler, PointRow points, int 
   SampleRow(sampler, points, first, end, out);
 }
 
+// Short rows share their batches, which are filled up to whole vectors: the ends of the loops would
+// otherwise cost more than the samples do. Calls use(y, samples) for each row, rowAt(y).
+constexpr int kShortRow = PointBatch<float>::kCapacity / 2 - 4;  // two fill a batch
+template <class RowAt, class Use>
+KERNEL __attribute__((flatten)) void ForEachShortRow(Plane<const uint8_t> image, int width,
+                                                     int height, RowAt rowAt, Use use) {
+  constexpr int kPointLanes = 8, kPixelLanes = 32;
+  PointBatch<float> batch;
+  uint8_t samples[batch.kCapacity];
+  for (int y = 0, next = 0; y < height;) {
+    int count = 0;
+    for (; next < height && count + width + kPointLanes <= batch.kCapacity;
+         ++next, count += width) {
+      const PointRow points = rowAt(next);
+      for (int first = 0; first < width; first += kPointLanes) {
+        LANES for (int i = 0; i < kPointLanes; ++i) {
+          const PointFloat point = points(first + i);
+          batch.x[count + first + i] = point.x;
+          batch.y[count + first + i] = point.y;
+        }
+      }
+    }
+    batch.count = DivideRoundingUp(count, kPixelLanes) * kPixelLanes;
+    for (int i = count; i < batch.count; ++i) batch.x[i] = batch.y[i] = 0;
+    SampleBatch(image, kBilinear, batch, samples);
+    for (const uint8_t* row = samples; y < next; ++y, row += width) use(y, row);
+  }
+}
+
 template <class T>
 void SampleGrid(const CalibratedSampler<T>& sampler, const PointFloat* corners, uint32_t frameWidth,
                 T fill, Plane<T> grid) {
   const GridSides sides(corners, grid.height);
-  const int width = grid.width;
-  for (int y = 0; y < grid.height; ++y) {
-    const PointFloat left = sides.left(y), right = sides.right(y);
-    const PointRow points = PointsBetween(left, right, width);
-    T* const out = grid.row(y);
-    if (frameWidth != 0 && frameWidth <= uint32_t(std::min(y, grid.height - 1 - y))) {
-      const int frame = std::min(int(frameWidth), width), rightPart = width - frame;
-      SampleClippedRow(sampler, points, frame, fill, out);
-      if (frame < rightPart) std::fill(out + frame, out + rightPart, fill);
-      SampleClippedRow(sampler, points.From(rightPart), frame, fill, out + rightPart);
-    } else if (sampler.IsPointInImage(left) && sampler.IsPointInImage(right)) {
-      SampleRow(sampler, points, 0, width, out);
-    } else {
-      SampleClippedRow(sampler, points, width, fill, out);
+  const int width = grid.width, height = grid.height;
+  const auto pointsInRow = [=](int y) {
+    return PointsBetween(sides.left(y), sides.right(y), width);
+  };
+  const auto isWellInside = [&](PointFloat p) {  // with a pixel's room to round
+    return sampler.IsPointInImage({p.x - 1, p.y - 1}) && sampler.IsPointInImage({p.x + 1, p.y + 1});
+  };
+  const bool sharesBatches = std::is_same_v<T, uint8_t> && sampler.interpolation() == kBilinear &&
+                             !sampler.converts() && std::all_of(corners, corners + 4, isWellInside);
+  // The columns from `first` on of the rows from `top` on.
+  const auto samplePart = [&](int top, int bottom, int first, int count) {
+    if constexpr (std::is_same_v<T, uint8_t>) {
+      if (sharesBatches) {
+        for (int part = 0; part < count; part += kShortRow) {
+          const int size = std::min(count - part, kShortRow);
+          const auto rowAt = [=](int y) {
+            PointRow points = pointsInRow(top + y).From(first);
+            points.first = part;
+            return points;
+          };
+          ForEachShortRow(sampler.image(), size, bottom - top, rowAt, [=](int y, const T* samples) {
+            std::copy_n(samples, size, &grid(first + part, top + y));
+          });
+        }
+        return;
+      }
     }
-  }
+    for (int y = top; y < bottom; ++y) {
+      const PointRow points = pointsInRow(y).From(first);
+      T* const out = &grid(first, y);
+      if (count == width && sampler.IsPointInImage(sides.left(y)) &&
+          sampler.IsPointInImage(sides.right(y))) {
+        SampleRow(sampler, points, 0, count, out);
+      } else {
+        SampleClippedRow(sampler, points, count, fill, out);
+      }
+    }
+  };
+  if (frameWidth == 0 || frameWidth >= uint32_t(height + 1) / 2)
+    return samplePart(0, height, 0, width);
+  const int frame = int(frameWidth), side = std::min(frame, width), rightPart = width - side;
+  samplePart(0, frame, 0, width);
+  samplePart(height - frame, height, 0, width);
+  samplePart(frame, height - frame, 0, side);
+  samplePart(frame, height - frame, rightPart, side);
+  for (int y = frame; y < height - frame && side < rightPart; ++y)
+    std::fill(&grid(side, y), &grid(rightPart, y), fill);
 }
 
 template <class T>
@@ -145,36 +205,6 @@ void AddNearestPixels(const CalibratedSampler<T>& sampler, PointRow points,
   }
 }
 
-// Short rows share their batches, which are filled up to whole vectors: the ends of the loops would
-// otherwise cost more than the samples do.
-constexpr int kShortRow = PointBatch<float>::kCapacity / 2;
-KERNEL void SumShortRows(Plane<const uint8_t> image, const GridSides& sides, int height,
-                         std::span<int32_t> sums) {
-  constexpr int kPointLanes = 8, kPixelLanes = 32;
-  const int width = int(sums.size());
-  PointBatch<float> batch;
-  uint8_t samples[batch.kCapacity];
-  for (int y = 0; y < height;) {
-    int count = 0;
-    for (; y < height && count + width + kPointLanes <= batch.kCapacity; ++y, count += width) {
-      const PointRow points = sides.RowToSum(y, width);
-      for (int first = 0; first < width; first += kPointLanes) {
-        LANES for (int i = 0; i < kPointLanes; ++i) {
-          const PointFloat point = points(first + i);
-          batch.x[count + first + i] = point.x;
-          batch.y[count + first + i] = point.y;
-        }
-      }
-    }
-    batch.count = DivideRoundingUp(count, kPixelLanes) * kPixelLanes;
-    for (int i = count; i < batch.count; ++i) batch.x[i] = batch.y[i] = 0;
-    SampleBatch(image, kBilinear, batch, samples);
-    for (const uint8_t* row = samples; row < samples + count; row += width) {
-      LANES for (int x = 0; x < width; ++x) sums[x] += row[x];
-    }
-  }
-}
-
 template <class T>
 void SumGridRows(const CalibratedSampler<T>& sampler, const PointFloat* corners, int height,
                  std::span<int32_t> sums) {
@@ -182,9 +212,14 @@ void SumGridRows(const CalibratedSampler<T>& sampler, const PointFloat* corners,
   const int width = int(sums.size());
   if constexpr (std::is_same_v<T, uint8_t>) {
     const bool sumsFit = height <= INT32_MAX / UINT8_MAX;
-    if (width <= kShortRow && sumsFit && sampler.interpolation() == kBilinear &&
-        !sampler.converts())
-      return SumShortRows(sampler.image(), sides, height, sums);
+    if (sumsFit && width <= kShortRow && sampler.interpolation() == kBilinear &&
+        !sampler.converts()) {
+      return ForEachShortRow(
+          sampler.image(), width, height, [=](int y) { return sides.RowToSum(y, width); },
+          [=](int, const uint8_t* row) {
+            LANES for (int x = 0; x < width; ++x) sums[x] += row[x];
+          });
+    }
   }
   const auto addStretch = [&](int first, Plane<T> samples) {
     const Plane<int32_t> row{&sums[first], 0, samples.width, 1};
