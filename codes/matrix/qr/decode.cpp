@@ -5,6 +5,7 @@
 #include "codes/matrix/qr/block_correction.h"
 #include "codes/matrix/qr/layout.h"
 #include "ovra/code_sampling.h"
+#include "platform/kernels/kernel.h"
 
 namespace qr {
 namespace {
@@ -43,8 +44,9 @@ constexpr auto kVersionCodewords = BchCodewords<kLastVersion + 1>(0x1F25);
 struct NearestCode {
   int index, distance;
 };
-// Only the low 16 bits are compared.
-NearestCode FindNearestCode(uint32_t word, std::span<const uint32_t> codewords, int first = 0) {
+// Only the low 16 bits are compared. A kernel, as not all processors can count bits.
+KERNEL NearestCode FindNearestCode(uint32_t word, std::span<const uint32_t> codewords,
+                                   int first = 0) {
   NearestCode nearest{first, 32};
   for (int i = first; i < std::ssize(codewords) && nearest.distance > kMostWrongBits; ++i) {
     const int distance = std::popcount(uint16_t(word ^ codewords[i]));

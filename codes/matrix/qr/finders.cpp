@@ -4,7 +4,6 @@
 #include <numeric>
 #include <utility>
 
-#include "codes/matrix/qr/edge_traces.h"
 #include "frame/parallel.h"
 #include "geometry/lines/lines.h"
 #include "ovra/code_sampling.h"
@@ -35,15 +34,16 @@ const BandEdge* FindNearestEdge(Edges edges, double expected, double tolerance, 
   return nearest;
 }
 
-// The section from the first of `edges` to the last, and how far its inner edges are out of place.
-std::optional<Section> MatchSection(Edges edges, double& error) {
+// The section from the first of `edges` to the last, if its inner edges are less out of place than
+// `leastError`, which is lowered to that.
+std::optional<Section> MatchSection(Edges edges, double& leastError) {
   const BandEdge &first = edges.front(), &last = edges.back();
   const double module = (last.position - first.position) / kFinderModules;
   Section section{MidpointF32(first.point, last.point), float(module), 0,
                   int32_t(last.strength) + int32_t(first.strength),
                   int32_t(std::min(first.strength, last.strength))};
   constexpr int kInnerPlaces[] = {1, 2, 5, 6};
-  error = 0;
+  double error = 0;
   double innerWidth = 0;  // of the light ring: 5 modules, less what the ink has spread
   for (int i = 0; i < 4; ++i) {
     const double expected = first.position + kInnerPlaces[i] * module;
@@ -51,6 +51,7 @@ std::optional<Section> MatchSection(Edges edges, double& error) {
                                             0.6 * module, (i % 2 == 0) != first.rising);
     if (!inner) return {};
     error += std::abs(inner->position - expected);
+    if (error >= leastError) return {};
     if (i == 0) innerWidth -= inner->position;
     if (i == 3) innerWidth += inner->position;
     section.score += int32_t(inner->strength);
@@ -63,6 +64,7 @@ std::optional<Section> MatchSection(Edges edges, double& error) {
         (kFinderModules * module + innerWidth) / (kFinderModules + kInnerModules);
     section.growth = float(1 - ringModule / module);
   }
+  leastError = error;
   return section;
 }
 
@@ -74,134 +76,19 @@ std::optional<Section> FindFinderOnEdges(Edges edges, bool startsRising, size_t 
     if (edges[first].rising != startsRising) continue;
     for (size_t last = edges.size() - 1; last >= first + 5; --last) {
       if (edges[last].rising == startsRising) continue;
-      double error;
-      const auto section = MatchSection(edges.subspan(first, last - first + 1), error);
-      if (section && error < leastError) best = section, leastError = error;
+      if (const auto section = MatchSection(edges.subspan(first, last - first + 1), leastError))
+        best = section;
     }
   }
   return best;
 }
 
-class FinderScan {
- public:
-  FinderScan(const BandImage& image, const ROI_struct* roi, const FinderOptions& options)
-      : options_(options),
-        scan_(image, roi,
-              MakeCodeEdgeSearch(OVRA_IMAGE_U8, OVRA_POLARITY_ALL, kScanWidth,
-                                 float(options.edgeThreshold))),
-        search_(image, roi, MakeFineSearch(OVRA_POLARITY_ALL, options.edgeThreshold)) {}
-
-  // The patterns that the line crosses, in its order.
-  FinderList ScanLine(PointFloat start, float length) {
-    crossings_.clear();
-    traces_.clear();
-    const Edges edges = scan_.FindEdges(start, ScanLines::kDirection, length);
-    for (size_t i = 0; i + 2 < edges.size(); ++i) {
-      if (options_.polarity != !edges[i].rising) AddCrossing(edges.subspan(i, 3));
-    }
-    search_.width = 1;
-    TraceEdges(search_, traces_);
-
-    FinderList finders;
-    for (size_t i = 0; i < traces_.size(); ++i) {
-      if (!traces_[i].isComplete) continue;
-      if (const auto finder = ConfirmFinderCandidate(crossings_[i], traces_[i]))
-        finders.push_back(*finder);
-    }
-    return finders;
+bool IsInside(std::span<const PointFloat> outline, PointFloat point) {
+  for (size_t i = 0; i < outline.size(); ++i) {
+    const PointFloat side = outline[(i + 1) % outline.size()] - outline[i];
+    if (Cross(ToDouble(side), ToDouble(point - outline[i])) < 0) return false;
   }
-
- private:
-  struct Crossing {
-    float module;
-    int32_t contrast;
-  };
-
-  // `edges` may be the sides of the outer ring and of the gap inside it.
-  void AddCrossing(Edges edges) {
-    const float ring = edges[1].point.x - edges[0].point.x;
-    const float gap = edges[2].point.x - edges[1].point.x;
-    if (!(gap > 0 && ring / gap > 0.3f && ring / gap < 3.1f)) return;
-    const float module = (ring + gap) / 2;
-    const double contrast = std::min({edges[0].strength, edges[1].strength, edges[2].strength});
-    crossings_.push_back({module, int32_t(contrast)});
-    traces_.push_back({edges[0].point, edges[0].rising, int(module)});
-  }
-
-  std::optional<QRFinderCandidate> ConfirmFinderCandidate(const Crossing& crossing,
-                                                          const EdgeTrace& trace) {
-    auto finder = CrossCheckFinder(trace, crossing.module);
-    if (!finder || !HasPlausibleSize(*finder)) return {};
-    finder->contrast =
-        std::min({finder->contrast, int32_t(trace.strength), crossing.contrast, 255});
-    return finder;
-  }
-
-  // Looks for a section at right angles to the traced edge, and for another one along it.
-  std::optional<QRFinderCandidate> CrossCheckFinder(const EdgeTrace& trace, float module) {
-    const PointFloat along = UnitDirection(trace.start, trace.end);
-    const PointFloat inward = std::copysign(1.f, along.y) * PointFloat{along.y, -along.x};
-    search_.polarity = OVRA_POLARITY_ALL;
-    const PointFloat outside =
-        MidpointF32(trace.start, trace.end) - std::min(2.f, module / 2) * inward;
-    search_.width = OddWidth(SegmentLength(trace.start, trace.end));
-    const auto first = FindFinderOnEdges(
-        search_.FindEdges(outside, inward, 6 + std::trunc(7 * module)), trace.rising, /*starts=*/1);
-    if (!first) return {};
-
-    const PointFloat across{inward.y, -inward.x};
-    search_.width = OddWidth(first->moduleSize);
-    const Edges edges = search_.FindEdges(first->centre - 5.5f * first->moduleSize * across, across,
-                                          std::trunc(12 * first->moduleSize));
-    const auto second = FindFinderOnEdges(edges, trace.rising, edges.size());
-    if (!second) return {};
-    return QRFinderCandidate{second->centre,
-                             kFinderModules * first->moduleSize,
-                             kFinderModules * second->moduleSize,
-                             std::atan2(inward.y, inward.x),
-                             trace.rising,
-                             std::min(first->contrast, second->contrast),
-                             first->score + second->score,
-                             (first->growth + second->growth) / 2};
-  }
-
-  bool HasPlausibleSize(const QRFinderCandidate& finder) const {
-    const float aspect = finder.width / finder.height;
-    return std::min(finder.width, finder.height) >= 2 * float(options_.minModuleSize) &&
-           std::max(finder.width, finder.height) <= 14 * float(options_.maxModuleSize) &&
-           aspect >= 0.6f && aspect <= 1.33f;
-  }
-
-  const FinderOptions& options_;
-  BandSearch scan_, search_;
-  std::vector<Crossing> crossings_;
-  std::vector<EdgeTrace> traces_;
-};
-
-// A list for each polarity, in the order of the scan lines.
-std::array<FinderList, 2> ScanForFinderCandidates(const BandImage& image, const ROI_struct* roi,
-                                                  const FinderOptions& options) {
-  constexpr size_t kCostPerPixel = 100;  // as many bytes could be moved meanwhile
-  // Lines across finder patterns take several times as long as others, and lie together.
-  constexpr size_t kPartsPerCore = 16;
-  const ScanLines lines =
-      PlanScanLines(image.image(), roi, Saturate<uint32_t>(uint64_t{3} * options.minModuleSize));
-  std::vector<FinderList> found(lines.starts.size());
-  const auto scanLines = [&](size_t begin, size_t end) {
-    FinderScan scan(image, roi, options);
-    for (size_t i = begin; i < end; ++i) found[i] = scan.ScanLine(lines.starts[i], lines.length);
-  };
-  const size_t cost = kCostPerPixel * size_t(std::max(lines.length, 0.f));
-  if (IsWorthSpreading(int(found.size()), cost)) {
-    ThrowIfError(ParallelFor(found.size(), WorkClass::kGeneral, scanLines, kPartsPerCore));
-  } else {
-    scanLines(0, found.size());
-  }
-  std::array<FinderList, 2> lists;
-  for (const FinderList& finders : found) {
-    for (const QRFinderCandidate& finder : finders) lists[finder.polarity].push_back(finder);
-  }
-  return lists;
+  return !outline.empty();
 }
 
 bool IsSameFinder(const QRFinderCandidate& first, const QRFinderCandidate& other) {
@@ -358,14 +245,181 @@ void KeepBestInOrder(FinderList& finders) {
 
 }  // namespace
 
-std::array<FinderList, 2> FindFinderPatterns(const BandImage& image, const ROI_struct* roi,
-                                             const FinderOptions& options) {
-  std::array<FinderList, 2> lists = ScanForFinderCandidates(image, roi, options);
-  for (FinderList& list : lists) {
-    list = RefineFinders(image, options.edgeThreshold, MergeFinderCandidates(list));
-    KeepBestInOrder(list);
+class FinderSearch::LineScan {
+ public:
+  explicit LineScan(const FinderSearch& owner)
+      : polarity_(owner.options_.polarity),
+        search_(owner.image_, owner.roi_,
+                MakeCodeEdgeSearch(OVRA_IMAGE_U8, OVRA_POLARITY_ALL, kScanWidth,
+                                   float(owner.options_.edgeThreshold))) {}
+
+  std::vector<Crossing> Scan(PointFloat start, float length) {
+    std::vector<Crossing> crossings;
+    const Edges edges = search_.FindEdges(start, ScanLines::kDirection, length);
+    for (size_t i = 0; i + 2 < edges.size(); ++i) {
+      const float space = i > 0 ? edges[i].point.x - edges[i - 1].point.x : INFINITY;
+      if (polarity_ != !edges[i].rising) AddCrossing(edges.subspan(i), space, crossings);
+    }
+    return crossings;
   }
-  return lists;
+
+ private:
+  // The first three may be the sides of the outer ring and of the gap inside it.
+  static void AddCrossing(Edges edges, float spaceBefore, std::vector<Crossing>& crossings) {
+    const float ring = edges[1].point.x - edges[0].point.x;
+    const float gap = edges[2].point.x - edges[1].point.x;
+    if (!(gap > 0 && ring / gap > 0.3f && ring / gap < 3.1f)) return;
+    const float module = (ring + gap) / 2;
+    const double contrast = std::min({edges[0].strength, edges[1].strength, edges[2].strength});
+    crossings.push_back({{edges[0].point, edges[0].rising, int(module)},
+                         module,
+                         int32_t(contrast),
+                         spaceBefore > 3 * module && IsLikely(edges, module)});
+  }
+
+  static bool IsLikely(Edges edges, float module) {
+    constexpr int kModules[] = {1, 1, 3, 1, 1};
+    if (edges.size() <= std::size(kModules)) return false;
+    for (size_t i = 0; i < std::size(kModules); ++i) {
+      const float width = (edges[i + 1].point.x - edges[i].point.x) / module;
+      if (std::abs(width - float(kModules[i])) > 0.4f) return false;
+    }
+    return true;
+  }
+
+  int32_t polarity_;
+  BandSearch search_;
+};
+
+class FinderSearch::PatternCheck {
+ public:
+  explicit PatternCheck(const FinderSearch& owner)
+      : options_(owner.options_),
+        search_(owner.image_, owner.roi_,
+                MakeFineSearch(OVRA_POLARITY_ALL, options_.edgeThreshold)) {}
+
+  // The patterns at these edges of a line, in its order.
+  FinderList Check(std::span<const Crossing> crossings) {
+    traces_.clear();
+    for (const Crossing& crossing : crossings) traces_.push_back(crossing.trace);
+    search_.width = 1;
+    TraceEdges(search_, traces_);
+
+    FinderList finders;
+    for (size_t i = 0; i < traces_.size(); ++i) {
+      if (!traces_[i].isComplete) continue;
+      if (const auto finder = ConfirmFinderCandidate(crossings[i], traces_[i]))
+        finders.push_back(*finder);
+    }
+    return finders;
+  }
+
+ private:
+  std::optional<QRFinderCandidate> ConfirmFinderCandidate(const Crossing& crossing,
+                                                          const EdgeTrace& trace) {
+    auto finder = CrossCheckFinder(trace, crossing.module);
+    if (!finder || !HasPlausibleSize(*finder)) return {};
+    finder->contrast =
+        std::min({finder->contrast, int32_t(trace.strength), crossing.contrast, 255});
+    return finder;
+  }
+
+  // Looks for a section at right angles to the traced edge, and for another one along it.
+  std::optional<QRFinderCandidate> CrossCheckFinder(const EdgeTrace& trace, float module) {
+    const PointFloat along = UnitDirection(trace.start, trace.end);
+    const PointFloat inward = std::copysign(1.f, along.y) * PointFloat{along.y, -along.x};
+    search_.polarity = OVRA_POLARITY_ALL;
+    const PointFloat outside =
+        MidpointF32(trace.start, trace.end) - std::min(2.f, module / 2) * inward;
+    search_.width = OddWidth(SegmentLength(trace.start, trace.end));
+    const auto first = FindFinderOnEdges(
+        search_.FindEdges(outside, inward, 6 + std::trunc(7 * module)), trace.rising, /*starts=*/1);
+    if (!first) return {};
+
+    const PointFloat across{inward.y, -inward.x};
+    search_.width = OddWidth(first->moduleSize);
+    const Edges edges = search_.FindEdges(first->centre - 5.5f * first->moduleSize * across, across,
+                                          std::trunc(12 * first->moduleSize));
+    const auto second = FindFinderOnEdges(edges, trace.rising, edges.size());
+    if (!second) return {};
+    return QRFinderCandidate{second->centre,
+                             kFinderModules * first->moduleSize,
+                             kFinderModules * second->moduleSize,
+                             std::atan2(inward.y, inward.x),
+                             trace.rising,
+                             std::min(first->contrast, second->contrast),
+                             first->score + second->score,
+                             (first->growth + second->growth) / 2};
+  }
+
+  bool HasPlausibleSize(const QRFinderCandidate& finder) const {
+    const float aspect = finder.width / finder.height;
+    return std::min(finder.width, finder.height) >= 2 * float(options_.minModuleSize) &&
+           std::max(finder.width, finder.height) <= 14 * float(options_.maxModuleSize) &&
+           aspect >= 0.6f && aspect <= 1.33f;
+  }
+
+  const FinderOptions& options_;
+  BandSearch search_;
+  std::vector<EdgeTrace> traces_;
+};
+
+// On all cores. Each part gets its own Scan(*this), and calls run(scan, line).
+template <class Scan>
+void FinderSearch::ForEachLine(auto run) const {
+  constexpr size_t kCostPerPixel = 100;  // as many bytes could be moved meanwhile
+  // Lines across finder patterns take several times as long as others, and lie together.
+  constexpr size_t kPartsPerCore = 16;
+  const size_t count = lines_.starts.size();
+  const auto runPart = [&](size_t begin, size_t end) {
+    Scan scan(*this);
+    for (size_t line = begin; line < end; ++line) run(scan, line);
+  };
+  const size_t cost = kCostPerPixel * size_t(std::max(lines_.length, 0.f));
+  if (IsWorthSpreading(int(count), cost)) {
+    ThrowIfError(ParallelFor(count, WorkClass::kGeneral, runPart, kPartsPerCore));
+  } else {
+    runPart(0, count);
+  }
+}
+
+FinderSearch::FinderSearch(const BandImage& image, const ROI_struct* roi,
+                           const FinderOptions& options)
+    : image_(image),
+      roi_(roi),
+      options_(options),
+      lines_(PlanScanLines(image.image(), roi,
+                           Saturate<uint32_t>(uint64_t{3} * options.minModuleSize))),
+      crossings_(lines_.starts.size()) {
+  ForEachLine<LineScan>([&](LineScan& scan, size_t line) {
+    crossings_[line] = scan.Scan(lines_.starts[line], lines_.length);
+  });
+}
+
+int32_t FinderSearch::LikelyPolarity() const {
+  int balance = 0;
+  for (const std::vector<Crossing>& onLine : crossings_) {
+    for (const Crossing& crossing : onLine)
+      balance += crossing.isLikely ? (crossing.trace.rising ? 1 : -2) : 0;
+  }
+  return balance > 0 ? OVRA_CODE_LIGHT_ON_DARK : OVRA_CODE_DARK_ON_LIGHT;
+}
+
+FinderList FinderSearch::Find(int32_t polarity, std::span<const PointFloat> covered) const {
+  std::vector<FinderList> found(crossings_.size());
+  ForEachLine<PatternCheck>([&](PatternCheck& check, size_t line) {
+    std::vector<Crossing> crossings;
+    std::ranges::copy_if(crossings_[line], std::back_inserter(crossings), [&](const Crossing& it) {
+      return it.trace.rising == (polarity != 0) && !IsInside(covered, it.trace.start);
+    });
+    if (!crossings.empty()) found[line] = check.Check(crossings);
+  });
+  FinderList finders;
+  for (const FinderList& onLine : found)
+    finders.insert(finders.end(), onLine.begin(), onLine.end());
+  finders = RefineFinders(image_, options_.edgeThreshold, MergeFinderCandidates(finders));
+  KeepBestInOrder(finders);
+  return finders;
 }
 
 EdgeSearch MakeFineSearch(uint32_t edgePolarity, uint32_t threshold) {

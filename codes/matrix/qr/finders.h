@@ -2,6 +2,7 @@
 #pragma once
 
 #include "codes/code_search.h"
+#include "codes/matrix/qr/edge_traces.h"
 #include "codes/matrix/sampling/symbol_region.h"
 #include "codes/matrix/support/band_search.h"
 
@@ -28,9 +29,39 @@ struct FinderOptions {
   uint32_t edgeThreshold;
 };
 
-// A list for each polarity, the best first, of no more than can be combined in threes.
-std::array<FinderList, 2> FindFinderPatterns(const BandImage& image, const ROI_struct* roi,
-                                             const FinderOptions& options);
+// The image is scanned once; what was found then serves for both polarities. The arguments outlive
+// it, and `roi` may be null.
+class FinderSearch {
+ public:
+  FinderSearch(const BandImage& image, const ROI_struct* roi, const FinderOptions& options);
+
+  // The best first, of no more than can be combined in threes. None begins inside `covered`, which
+  // is empty or has its corners clockwise.
+  FinderList Find(int32_t polarity, std::span<const PointFloat> covered = {}) const;
+
+  // Of which more lines seem to cross a pattern's middle.
+  int32_t LikelyPolarity() const;
+
+ private:
+  // An edge on a scan line that may be the outer side of a pattern.
+  struct Crossing {
+    EdgeTrace trace;  // still to be followed
+    float module;
+    int32_t contrast;
+    bool isLikely;  // the edges that follow are where those of a pattern would be
+  };
+  class LineScan;
+  class PatternCheck;
+
+  template <class Scan>
+  void ForEachLine(auto run) const;
+
+  const BandImage& image_;
+  const ROI_struct* roi_;
+  const FinderOptions& options_;
+  ScanLines lines_;
+  std::vector<std::vector<Crossing>> crossings_;  // by line
+};
 
 // A bilinear search of one line.
 EdgeSearch MakeFineSearch(uint32_t edgePolarity, uint32_t threshold);

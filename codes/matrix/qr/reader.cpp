@@ -38,27 +38,43 @@ void ReadAtKnownLocation(QRReadState& state) {
       corners, state.image, Saturate<int32_t>(options.finders.edgeThreshold));
 }
 
-// The polarity that has the best finder pattern comes first.
-std::array<FinderList, 2> RankedFinders(const QRReadState& state, const BandImage& image) {
-  auto lists = FindFinderPatterns(image, state.roi, state.options.finders);
-  auto& [best, other] = lists;
-  if (best.empty() || (!other.empty() && other[0].score > best[0].score)) best.swap(other);
-  return lists;
+std::span<const QRFinderCandidate> First(const FinderList& list, size_t count) {
+  return std::span(list).first(std::min(count, list.size()));
+}
+
+// Most symbols are read at the three best finder patterns of their polarity. To look for those of
+// the other one among their modules would double the time.
+std::optional<Reading> ReadAloneInImage(const QRReadState& state, const FinderSearch& search,
+                                        const FinderList& finders) {
+  if (state.options.model == OVRA_QR_MICRO) return {};
+  QRReadState alone(state.image, state.roi, state.options);
+  alone.pairs = state.pairs;
+  LocateWithThreeFinders(alone, First(finders, 3));
+  alone.DecodeWaiting();
+  if (!alone.reading) return {};
+  const FinderList others = search.Find(1 - finders[0].polarity, alone.reading->place.corners);
+  const bool mayBeSymbol = !others.empty() && 2 * others[0].score > finders[0].score;
+  return mayBeSymbol ? std::nullopt : std::move(alone.reading);
 }
 
 void SearchAndRead(QRReadState& state) {
   constexpr size_t kMostMicroFinders = 10;
-  const auto first = [](const FinderList& list, size_t count) {
-    return std::span(list).first(std::min(count, list.size()));
-  };
-
   const BandImage image(state.image);
   state.pairs = image.pairs();
   const QRModel_enum model = state.options.model;
-  const auto [best, other] = RankedFinders(state, image);
+  const FinderSearch search(image, state.roi, state.options.finders);
+  const int32_t likely = search.LikelyPolarity();
+  std::array<FinderList, 2> lists;
+  lists[likely] = search.Find(likely);
+  state.reading = ReadAloneInImage(state, search, lists[likely]);
+  if (state.reading) return;
+  lists[1 - likely] = search.Find(1 - likely);
+  // The polarity that has the best finder pattern comes first.
+  auto& [best, other] = lists;
+  if (best.empty() || (!other.empty() && other[0].score > best[0].score)) best.swap(other);
   if (model == OVRA_QR_ANY_MODEL) {
-    LocateWithThreeFinders(state, first(best, 3));
-    LocateMicroQR(state, first(best, 1));
+    LocateWithThreeFinders(state, First(best, 3));
+    LocateMicroQR(state, First(best, 1));
   }
   if (model != OVRA_QR_MICRO) {
     LocateWithThreeFinders(state, best);
@@ -67,8 +83,8 @@ void SearchAndRead(QRReadState& state) {
   if (model == OVRA_QR_MODEL_1 || model == OVRA_QR_MODEL_2) {
     if (best.size() >= 2) LocateWithTwoFinders(state, best[0], best[1]);
   } else {
-    LocateMicroQR(state, first(best, kMostMicroFinders));
-    LocateMicroQR(state, first(other, kMostMicroFinders));
+    LocateMicroQR(state, First(best, kMostMicroFinders));
+    LocateMicroQR(state, First(other, kMostMicroFinders));
   }
   state.DecodeWaiting();
 }
