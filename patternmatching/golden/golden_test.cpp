@@ -100,7 +100,8 @@ TEST(Golden, WhatLiesBeyondTheImageIsNotInspected) {
     for (const bool scratched : {false, true}) {
       const TestImage image = GeneratedImage<PixelU8>(c.width, c.height, [&](int x, int y) {
         const bool scratch = scratched && y < 2 && x > 40 && x < 70;
-        return BoardAt(x - c.centre.x, y - c.centre.y) + c.brighter + 0.5 + 70 * scratch;
+        const double board = BoardAt(x - c.centre.x, y - c.centre.y);
+        return Saturate<uint8_t>(board + c.brighter + 0.5 + 70 * scratch);
       });
       const PatternMatchRecord location{c.centre, 0, 100, 0, {}};
       const GoldenCompareOptions options{0, c.correction, 1, 30, 30, 1};
