@@ -197,11 +197,14 @@ std::vector<Segment> SegmentByShortestCut(const Ink& ink, std::span<const Segmen
   for (const Segment& blob : blobs) tallest = std::max(tallest, blob.box.height());
   std::vector<Box> pieces;
   for (const auto& [blob, pixelCount] : blobs) {
-    constexpr int kSlack = 2;  // the threshold may move each edge by a pixel
-    const double width = widthTrained ? blob.height() * double{options.widthRatio} - 1 : usual;
-    const bool isWide =
-        widthTrained ? Span(blob) > width + kSlack && !IsFlat(blob.width(), blob.height(), tallest)
-                     : Span(blob) > width;
+    const double ratio = options.widthRatio;
+    const double width = widthTrained ? (blob.height() - 1) * ratio : usual;
+    bool isWide = Span(blob) > width;
+    if (widthTrained) {
+      constexpr int kSlack = 2;  // the threshold may move each edge by a pixel
+      const double widest = blob.height() * ratio - 1;
+      isWide = Span(blob) > widest + kSlack && !IsFlat(blob.width(), blob.height(), tallest);
+    }
     if (!isWide || std::min(Span(blob), blob.height() - 1) < kSmallestCutSide) {
       pieces.push_back(blob);
       continue;
