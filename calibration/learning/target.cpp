@@ -1,4 +1,3 @@
-// The numbers without a reason beside them must stay: results depend on them.
 #include "calibration/learning/target.h"
 
 #include "calibration/learning/dots.h"

@@ -1,4 +1,3 @@
-// The numbers without a reason beside them must stay: results depend on them.
 #include "calibration/lens/camera.h"
 #include "calibration/lens/learning.h"
 #include "calibration/lens/perspective.h"

@@ -148,8 +148,7 @@ double LargestMagnitude(const Vector& values) {
   return largest;
 }
 
-// Watches the steps: the search ends when they have become small, or keep failing to shrink. The
-// numbers must stay: stored calibrations depend on them.
+// Watches the steps: the search ends when they have become small, or keep failing to shrink.
 class Progress {
  public:
   Progress(const Vector& start, double tolerance)

@@ -51,7 +51,6 @@ double Score(double distance, double largest) {
   return share <= 1 ? (1 - share) * kFullScore : 0;
 }
 
-// Scores that callers compare with their limits depend on these numbers.
 double ColourNormaliser(DistanceMetric metric) {
   switch (metric) {
     case kL0:

@@ -10,8 +10,8 @@
 
 namespace {
 
-// Hands out places by falling level, and takes none above the level it has reached. A place waits
-// under the highest digit in which its level differs from that one.
+// A radix heap: it hands out places by falling level, and takes none above the level it has
+// reached. A place waits under the highest digit in which its level differs from that one.
 template <class Level>
 class FallingQueue {
  public:

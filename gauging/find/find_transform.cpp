@@ -11,15 +11,19 @@
 namespace {
 
 struct TransformMode {
-  uint32_t primary, secondary;  // RakeDirection_enum
+  RakeDirection_enum primary, secondary;
   double addedAngle;
   int32_t RectBounds::*farSide;  // where the primary axis ends
 };
 constexpr TransformMode kModes[] = {
-    {0, 3, 0, &RectBounds::top},      {0, 2, 0, &RectBounds::bottom},
-    {2, 0, 270, &RectBounds::right},  {2, 1, 270, &RectBounds::left},
-    {1, 2, 180, &RectBounds::bottom}, {1, 3, 180, &RectBounds::top},
-    {3, 1, 90, &RectBounds::left},    {3, 0, 90, &RectBounds::right}};
+    {OVRA_LEFT_TO_RIGHT, OVRA_BOTTOM_TO_TOP, 0, &RectBounds::top},
+    {OVRA_LEFT_TO_RIGHT, OVRA_TOP_TO_BOTTOM, 0, &RectBounds::bottom},
+    {OVRA_TOP_TO_BOTTOM, OVRA_LEFT_TO_RIGHT, 270, &RectBounds::right},
+    {OVRA_TOP_TO_BOTTOM, OVRA_RIGHT_TO_LEFT, 270, &RectBounds::left},
+    {OVRA_RIGHT_TO_LEFT, OVRA_TOP_TO_BOTTOM, 180, &RectBounds::bottom},
+    {OVRA_RIGHT_TO_LEFT, OVRA_BOTTOM_TO_TOP, 180, &RectBounds::top},
+    {OVRA_BOTTOM_TO_TOP, OVRA_RIGHT_TO_LEFT, 90, &RectBounds::left},
+    {OVRA_BOTTOM_TO_TOP, OVRA_LEFT_TO_RIGHT, 90, &RectBounds::right}};
 
 bool IsSideways(uint32_t direction) { return direction <= OVRA_RIGHT_TO_LEFT; }
 

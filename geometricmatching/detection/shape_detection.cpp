@@ -240,7 +240,7 @@ Status DetectEllipsesImpl(const ShapeSearch& search, const EllipseSizeLimits& li
     const SizeLimits major{limits.minimumMajorRadius, limits.maximumMajorRadius};
     const SizeLimits minor{limits.minimumMinorRadius, limits.maximumMinorRadius};
     Detection detection(search, major, minor);
-    detection.options.circleRatioThreshold = 0;
+    detection.options.circleMinScore = 0;
     for (const Feature* feature :
          detection.Match(CreateEllipseTemplate(major.minimum, minor.minimum))) {
       const DetectedEllipse found = EllipseOf(*feature);
@@ -290,9 +290,9 @@ Status DetectRectanglesImpl(const ShapeSearch& search, const RectangleSizeLimits
     MatchOptions& options = detection.options;
     options.curveProcessingFlag = true;
     options.rectangleAngleTolerance = ToRadians(20);
-    options.rectangleSideRatio = 0.5;
-    options.rectangleOcclusionFlag = search.options.occlusionEnabled;
-    options.rectangleRatioThreshold = 0;
+    options.rectangleMinOverlap = 0.5;
+    options.virtualRectangles = search.options.occlusionEnabled;
+    options.rectangleMinScore = 0;
     ConvertRectangleMatches(detection, detection.Match(CreateRectangleTemplate(limits)), widths,
                             heights, rectangles);
   });

@@ -9,6 +9,7 @@
 #include "geometricmatching/scoring/pose_scores.h"
 #include "geometricmatching/setup/options.h"
 
+// GHT: the generalised Hough transform, in which edge points vote for the place of a part.
 namespace GeometricMatching::GHT {
 
 inline constexpr int32_t kFirstFormat = 0x90001;

@@ -9,7 +9,6 @@ namespace {
 using std::numbers::pi;
 using Segment = PolylineSegmentData;
 
-// All are fixed, since they decide which parts are found.
 constexpr double kShortestArm = 15, kShortestVirtualArm = 5;
 constexpr double kSameDirection = ToRadians(4);
 constexpr double kSamePlace = 5;

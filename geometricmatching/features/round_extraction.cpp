@@ -12,7 +12,6 @@ namespace {
 using Points = std::vector<PointFloat>;
 using Segment = PolylineSegmentData;
 
-// All are fixed, since they decide which parts are found.
 constexpr double kLeastFitScore = 750;
 constexpr double kCoarseTolerance = 3, kShortCurveTolerance = 2, kArcTolerance = 1;  // pixels
 constexpr size_t kLeastCirclePoints = 30, kLeastCircleSegments = 5;

@@ -57,7 +57,7 @@ void Circle::GenerateMatches(const TargetFeatures& target, const MatchOptions& o
   const auto propose = [&](const Feature& other, double diameter, double score) {
     MatchCandidate candidate = CandidateWith(other);
     candidate.scale = diameter / meanDiameter, candidate.score = score;
-    if (score > options.circleRatioThreshold && ScaleAdmitted(options, candidate.scale))
+    if (score > options.circleMinScore && ScaleAdmitted(options, candidate.scale))
       candidates.push_back(candidate);
   };
   for (const Circle& other : target.features.circles)

@@ -1,5 +1,4 @@
-// A pose that grows feature by feature, and the tests that know two of them for one. Which parts
-// are found depends on every tolerance of these and of the files beside them, so all are fixed.
+// A pose that grows feature by feature, and the tests that know two of them for one.
 #pragma once
 
 #include "geometricmatching/features/linear/segment_geometry.h"

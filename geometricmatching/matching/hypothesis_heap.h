@@ -29,7 +29,8 @@ struct HypothesisSlot {
   double Score() const { return leaf->hypothesis.score; }
 };
 
-// In the order of arrival until it is full, and from then a heap with the lowest score first.
+// Until it is full the slots lie as they came, though the last one takes the place of an erased
+// one; from then on they are a heap with the lowest score first.
 class HypothesisHeap {
  public:
   explicit HypothesisHeap(size_t capacity) : capacity_(capacity) {}

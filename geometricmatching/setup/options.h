@@ -22,6 +22,7 @@ inline constexpr GHTLearnOptions kDefaultOptions<GHTLearnOptions>{
     .maximumAngle = 360,
     .subsamplingFactor = 0,
     .useAllEdgePoints = 0};
+// LearnOptions tells what the numbered ones are.
 template <>
 inline constexpr GPMLearnOptions kDefaultOptions<GPMLearnOptions>{
     .curveOptions = kDefaultCurveOptions,
@@ -54,7 +55,7 @@ inline constexpr GHTMatchOptions kDefaultOptions<GHTMatchOptions>{
     .scoreMode = 0,
     .angleStepOverride = 0,
     .prepareScoreMap = 0};
-// Nothing reads the numbered fields, but callers see them.
+// Nothing reads `option12` and the fixed ones, but callers see them.
 template <>
 inline constexpr GPMMatchOptions kDefaultOptions<GPMMatchOptions>{
     .curveOptions = kDefaultCurveOptions,

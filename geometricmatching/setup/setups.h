@@ -100,9 +100,9 @@ struct MatchOptions : GPM_MatchSetupData {
   bool curveProcessingFlag = false;  // PolylineExtractionOptions::mergeNearStraight
   double parallelLinesAngleTolerance = ToRadians(10);
   double rectangleAngleTolerance = ToRadians(7.5);
-  double rectangleSideRatio = 0.8;
-  bool rectangleOcclusionFlag = true;
-  double circleRatioThreshold = 0.7, rectangleRatioThreshold = 0.5;
+  double rectangleMinOverlap = 0.8;
+  bool virtualRectangles = true;
+  double circleMinScore = 0.7, rectangleMinScore = 0.5;
 
   // Also takes the curve options that the caller has not set.
   void SetLearnOptions(const LearnOptions& learnt);

@@ -1,4 +1,3 @@
-// All numbers must stay: scores and acceptance levels count in them.
 #include "ocr/reading/classification.h"
 
 #include <algorithm>

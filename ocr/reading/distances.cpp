@@ -1,4 +1,3 @@
-// All weights must stay: scores and acceptance levels count in them.
 #include "ocr/reading/distances.h"
 
 #include <bit>

@@ -29,7 +29,7 @@ class Page {
   bool empty() const { return !whole_; }
   // The rest is for a page that is not empty.
   const Line& whole() const { return *whole_; }
-  bool dark() const { return paper_ != 0; }
+  bool HasDarkPrint() const { return paper_ != 0; }
 
   // From top to bottom; the whole page as one line where none can be made out.
   std::vector<Line> FindLines();

@@ -57,9 +57,10 @@ class Reader {
     };
     const GreyPlane greys =
         line.greys.empty() && settings_.strategy != OVRA_OCR_COLOR ? line.ink.pixels() : line.greys;
-    auto pieces = SegmentByShortestCut(line.ink, blobs,
-                                       {greys, page_.dark(), settings_.minWidth, settings_.maxWidth,
-                                        session_.characters.WidestRatio(), score});
+    auto pieces =
+        SegmentByShortestCut(line.ink, blobs,
+                             {greys, page_.HasDarkPrint(), settings_.minWidth, settings_.maxWidth,
+                              session_.characters.WidestRatio(), score});
     if (found_.characters.size() + pieces.size() > kMostInLines) return std::nullopt;
     return pieces;
   }

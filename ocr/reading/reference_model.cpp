@@ -29,8 +29,7 @@ Masks Inverted(Masks masks) {
   return masks;
 }
 
-// Spreads the upper end of the likeness, where all readable print lies, over the whole scale. The
-// curve must stay: acceptance levels count in it.
+// Spreads the upper end of the likeness, where all readable print lies, over the whole scale.
 int Graded(double likeness) {
   if (likeness >= 900) return int(likeness);
   if (likeness >= 750) return int(likeness * 400 / 150 - 1500);

@@ -108,7 +108,6 @@ class BoundaryWalk {
     } else if (eighthsLeft > 0) {
       square -= (eighthsLeft + 1) / 2;
     }
-    // Results depend on these numbers.
     return 0.275 * std::pow(double(slight), 0.97) + 0.5 * std::pow(double(square), 0.97);
   }
 

@@ -1,4 +1,4 @@
-// Matches depend on every number here, and on the order in which windows are visited.
+// Matches depend on the order in which windows are visited.
 #include "patternmatching/colour/colour_candidates.h"
 
 #include "patternmatching/candidates/thinning.h"

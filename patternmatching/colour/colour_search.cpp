@@ -168,7 +168,7 @@ class ColourMatcher {
   // Where the shape of the part under a window is sought, with a margin around it. A window of the
   // central square first grows to about the template's longer side.
   RectBounds SurroundingsOf(Point_struct corner, const ColorFeatureBlock& block) const {
-    // By strategy, as shares of the width and height. Results depend on them.
+    // By strategy, as shares of the width and height.
     constexpr double kMargins[kStrategies] = {0.25, 0.35, 0.25, 0.3, 0.3};
     // One of these is 0: the square is as long as the template's shorter side.
     const int growth = block.corner.x != 0 ? block.corner.x : block.corner.y;

@@ -15,6 +15,7 @@ constexpr bool HasFeature(uint32_t featureMode, uint32_t bit) {
   return featureMode == 0 || (featureMode & bit) != 0;
 }
 
+// 0 is off, and any other number on; but 2 and 3 are refused, in setups as in stored templates.
 constexpr bool IsSmoothingFlag(uint32_t flag) { return flag != 2 && flag != 3; }
 
 // For one strategy: how far a candidate may climb, and the scores above which its steps shrink.

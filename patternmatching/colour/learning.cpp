@@ -90,7 +90,6 @@ int StepBetweenPixels(int strategy, int shorterSide) {
   return steps[strategy];
 }
 
-// Stored templates hold what follows from the numbers here and above.
 void LearnEntry(BinnedRegion& region, int binCount, int strategy, const ColorFeatureBlock& block,
                 const LearnSettings& settings, ColorFeatureEntry& entry) {
   // By strategy: how many windows the scan tries along the length of one.
@@ -133,7 +132,6 @@ void LearnColorFeatureBlock(const GRImage_struct* image, const LearnSettings& se
     for (int strategy = 0; strategy < kStrategies; ++strategy)
       LearnEntry(region, binCount, strategy, block, settings, block.entries[sensitivity][strategy]);
   }
-  // Stored templates hold these numbers.
   const ColorSearchRow careful{width, height, 400, 550, 750};
   const ColorSearchRow bold{int(1.5 * width), int(1.5 * height), 500, 650, 850};
   block.rows = {careful, careful, careful, bold, bold};

@@ -14,8 +14,7 @@ namespace {
 using RingGreys = std::array<uint16_t, kRingSize>;
 using RingValues = std::array<int16_t, kRingSize>;
 
-// A ring's score is its variation times this weight, plus its stability. Learnt rings depend on it
-// and on the next three numbers.
+// A ring's score is its variation times this weight, plus its stability.
 constexpr int64_t kVariationWeight = 1 << 18;
 constexpr int32_t kHighestStability = (1 << 28) - 1;
 constexpr int64_t kUnstableScore = -(1 << 28);

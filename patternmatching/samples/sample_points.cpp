@@ -10,7 +10,6 @@
 namespace PatternMatching {
 namespace {
 
-// Learnt points depend on these steps, and on every number below.
 struct SampleCountStep {
   int64_t area;  // of templates up to this size
   int count;

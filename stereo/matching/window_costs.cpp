@@ -64,7 +64,9 @@ class Comparison {
   const uint8_t *values_, *lows_, *highs_;
 };
 
-// A column's last block may reach into the next column, which is written after it.
+// Birchfield and Tomasi's cost, which bears sampling: how far a value lies outside what the other
+// row has within half a pixel. A column's last block may reach into the next column, which is
+// written after it.
 KERNEL void CalcPixelCostBT(const WorkRows<uint8_t>& left, const WorkRows<uint8_t>& reversed,
                             CostLayout layout, uint8_t* costs) {
   for (int x = 0; x < layout.columns; ++x, costs += layout.count) {

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Results depend on these two, on the numbers of passes below, and on where sums are floats.
+// Thresholds depend on where sums are floats.
 constexpr double kSettledStep = 0.1;       // in bins
 constexpr double kNegligibleShare = 1e-4;  // of the pixels
 

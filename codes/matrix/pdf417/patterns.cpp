@@ -19,9 +19,8 @@ namespace {
 
 constexpr int kPerfect = 65536;
 
-// How runs of one element, a bar or a space, or of two are rounded to whole modules. The tolerances
-// decide which damaged rows are read, so they are fixed: a size may miss the range of its pattern
-// by up to three modules, at the cost of `clampedError`.
+// How runs of one element, a bar or a space, or of two are rounded to whole modules. A size may
+// miss the range of its pattern by up to three modules, at the cost of `clampedError`.
 struct RunRule {
   int elements;             // in a run: 1 or 2. Runs of two overlap
   int count;                // of runs

@@ -1,5 +1,4 @@
-// The reader of PDF417 symbols. Its thresholds decide which symbols are read, so they are fixed
-// wherever no reason is given.
+// The reader of PDF417 symbols.
 #pragma once
 
 #include <optional>

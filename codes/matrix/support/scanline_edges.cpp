@@ -9,7 +9,9 @@
 
 namespace {
 
-constexpr size_t kShortestProfile = 32, kFewestRuns = 4;
+constexpr int kLeastWindow = 31;                       // in which the local contrast is taken
+constexpr size_t kShortestProfile = kLeastWindow + 1;  // so that a window can move
+constexpr size_t kFewestRuns = 4;                      // those of two valleys
 using ScoreHistogram = std::array<int, 32>;
 
 // In percent: the mean of a Gaussian over the sample at `distance` from its centre.
@@ -130,7 +132,7 @@ std::span<bcrCScanlineEdges::Run> bcrCScanlineEdges::FindRuns(std::span<const ui
 // A run scores up to 31 for spanning the local contrast and lying in its middle.
 // Returns the score that an edge exceeds.
 int bcrCScanlineEdges::ScoreRuns(std::span<const uint8_t> profile, std::span<Run> runs) {
-  const int count = int(profile.size()), window = std::max(count / 8 | 1, 31);
+  const int count = int(profile.size()), window = std::max(count / 8 | 1, kLeastWindow);
   darkest_.assign(profile.begin(), profile.end());
   brightest_ = darkest_;
   const int leastContrast = SpreadExtremes(darkest_.data(), brightest_.data(), count, window) / 8;

@@ -7,8 +7,7 @@
 //   farEnd2 *--------------- * crossing2
 //
 // Real sides and bases are cut short by round corners, or run on, so the crossings are those of the
-// straight lines through them. What counts as an end decides which parts are found: all numbers
-// here are fixed.
+// straight lines through them.
 
 #include "frame/objects/atomic_vector.h"
 #include "frame/parallel.h"

@@ -6,8 +6,6 @@
 namespace GeometricMatching {
 namespace {
 
-// The tolerances of this file are fixed, since they decide which parts are found.
-
 bool LinesDuplicate(const Line& a, const Line& b) {
   constexpr double kLargestAngle = ToRadians(2), kMeanDistance = 1.5;
   if (UndirectedDifference(a.angle, b.angle) > kLargestAngle) return false;

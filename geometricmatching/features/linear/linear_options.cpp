@@ -75,8 +75,8 @@ void FillLinearMatchOptions(ExtractionOptionsTable& table, const SizeRanges& ran
     table.rectangles = {scaled(learnt.longSideRange),     scaled(learnt.shortSideRange),
                         turned(learnt.orientationMask),   scaled(Loosened(learnt.separationRange)),
                         turned(learnt.pairDirectionMask), options.learnOptions.LeastAspectRatio(),
-                        options.rectangleAngleTolerance,  options.rectangleSideRatio,
-                        options.rectangleOcclusionFlag};
+                        options.rectangleAngleTolerance,  options.rectangleMinOverlap,
+                        options.virtualRectangles};
   }
   if (table.rectangles || !ranges.legs.widthRange.IsEmpty())
     table.legs = MakeMatchLegOptions(ranges.legs, ranges.rectangles, options);

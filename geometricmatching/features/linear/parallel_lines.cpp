@@ -1,5 +1,4 @@
-// Parallel lines, and pairs of them: the grooves and bars of a part. All tolerances are fixed,
-// since they decide which parts are found.
+// Parallel lines, and pairs of them: the grooves and bars of a part.
 
 #include "frame/objects/atomic_vector.h"
 #include "frame/parallel.h"

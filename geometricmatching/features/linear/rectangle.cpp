@@ -14,8 +14,7 @@ std::span<const double> TurnsOf(const Rectangle& rectangle) {
 // Scores the candidate by how near the ratio of two areas is to 1.
 bool Agrees(MatchCandidate& candidate, double areaRatio, const MatchOptions& options) {
   candidate.score = std::min(areaRatio, 1 / areaRatio);
-  return candidate.score >= options.rectangleRatioThreshold &&
-         ScaleAdmitted(options, candidate.scale);
+  return candidate.score >= options.rectangleMinScore && ScaleAdmitted(options, candidate.scale);
 }
 
 double ScaledArea(const Rectangle& rectangle, double scale) {

@@ -10,7 +10,6 @@ namespace {
 
 constexpr double kCellSize = 96;  // only speed depends on it
 
-// These and the numbers below are fixed, since they decide which parts are found.
 constexpr double kShortestLine = 0.5, kLongestLine = 1.5;  // of the side that it lies on
 
 // Without its strength, from corners in any order.
@@ -40,7 +39,7 @@ double RectangleScore(double deviation, double meanCoverage) {
   return (1 - deviation) * 0.4 + std::clamp((meanCoverage + 0.05 - 0.25) / 0.75, 0.0, 1.0) * 0.6;
 }
 
-// It grows with the deviation, odd as that is: fixed like the numbers.
+// It grows with the deviation, odd as that is; which parts are found depends on it.
 double VirtualRectangleScore(double deviation) { return std::min(1.0, 0.7 * std::exp(deviation)); }
 
 // Whether lines of that length could be the sides between `other`. These need not be quite

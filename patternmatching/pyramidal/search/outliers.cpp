@@ -7,7 +7,6 @@
 namespace PatternMatching {
 namespace {
 
-// Scores depend on these, and on the thresholds below.
 constexpr size_t kMostPercent = 30;
 constexpr double kMostDeviation = 0.3;
 

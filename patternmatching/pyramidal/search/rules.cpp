@@ -1,4 +1,3 @@
-// Matches depend on every number here: they decide which candidates a search loses.
 #include "patternmatching/pyramidal/search/rules.h"
 
 #include <cmath>

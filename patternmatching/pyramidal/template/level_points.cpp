@@ -12,7 +12,6 @@
 namespace PatternMatching {
 namespace {
 
-// The learnt points depend on both, and on the numbers of pixels and levels below.
 constexpr float kNoise = 5;  // the magnitude up to which a pixel is no edge
 constexpr int kBins = 1024;  // the most; an automatic threshold is one of their edges
 

@@ -133,7 +133,7 @@ class Learner {
   }
 
   // The highest level that, enlarged again, still looks like the template; but one of the top
-  // three. Matches depend on these two numbers.
+  // three.
   int StartLevel() const {
     constexpr int kAlwaysUsed = 3;
     constexpr double kLeastLikeness = 0.5;

@@ -29,7 +29,7 @@ enum InfoKind : uint32_t {
   kInfoAll = 0x7FFFFFFF,
 };
 
-// The "yes" of GetTraits and GetTraits2.
+// The "yes" of GetTraits and GetTraits2, which ask two different questions.
 inline constexpr uint16_t kTraitSet = 0xFFFF;
 
 enum class VersionMode : int32_t { kNewestRead = 0, kWritten = 1 };

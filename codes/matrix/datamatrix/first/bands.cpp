@@ -9,8 +9,7 @@
 //
 // Its start is noticed as a peak of StepFilter, and its end is looked for inwards from there.
 //
-// Which symbols are found depends on every number here, so all of them are fixed. Lengths are in
-// bins, of which there are 320 along the longer side of the picture.
+// Lengths are in bins, of which there are 320 along the longer side of the picture.
 #include "codes/matrix/datamatrix/first/bands.h"
 
 #include <cmath>

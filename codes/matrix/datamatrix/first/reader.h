@@ -1,5 +1,4 @@
-// The first generation of the Data Matrix reader. Its thresholds decide which symbols are read, so
-// they are fixed wherever no reason is given.
+// The first generation of the Data Matrix reader.
 #pragma once
 
 #include "codes/matrix/entry/read_codes.h"

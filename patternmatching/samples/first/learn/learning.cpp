@@ -1,6 +1,6 @@
 // A template is found by samples of uniform regions, which bear a coarse grid, and then by these
 // and by samples next to edges. For turned searches a ring of samples tells the angle. Phases
-// refine what was found. Stored templates depend on every number here.
+// refine what was found.
 #include "geometry/turns.h"
 #include "patternmatching/samples/edge_samples.h"
 #include "patternmatching/samples/first/learn/sampled_template.h"

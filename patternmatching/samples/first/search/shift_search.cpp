@@ -71,7 +71,6 @@ class ShiftMatcher {
   }
 
  private:
-  // Matches depend on these numbers.
   size_t CoarseCount() const {
     constexpr size_t kForOneMatch = 75;
     const size_t budget = search_.Budget(200), requested = search_.requested;

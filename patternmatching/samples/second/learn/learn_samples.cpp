@@ -6,8 +6,6 @@
 //                     the final angles: those of level 1 and edge samples
 //                     level 3: a ring of samples, and the samples of the shifted searches
 //   sub-pixel steps   samples with strong gradients
-//
-// Stored templates depend on every number here.
 #include "patternmatching/samples/second/learn/learn_samples.h"
 
 #include "patternmatching/samples/edge_samples.h"
