@@ -11,7 +11,7 @@ TEST(RegisteredClasses, AreMadeByTheirIdentifiersOnceTheLibraryIsLoaded) {
       MakeGuid("3630994E-30D0-455C-9D43-364CC9FE3A7A"),  // ClassificationExtraInfo
       MakeGuid("17DC233A-ABD8-43C6-99AA-3FE076743D41"),  // ClassificationParticleSession
       MakeGuid("FD2D28A2-127C-4035-8414-317C8A285F71"),  // ClassificationCustomSession
-      MakeGuid("1F8F5B84-32F8-45C8-BD59-B5CECC7025AB"),  // ClassificationColorSession
+      MakeGuid("1F8F5B84-32F8-45C8-BD59-B5CECC7025AB"),  // ClassificationColourSession
       MakeGuid("AF17FE2E-E7DE-4ADC-8F04-312375FC2EB4"),  // GM2DMultipleTemplateExtraInfo
       MakeGuid("193F8263-C2E0-4ED8-9A43-D8DEAD71C2AF"),  // GHTExtraInfo
       MakeGuid("6FD2A762-777A-4F87-AE6F-812DA612704C"),  // ClassificationTextureDefectSession

@@ -18,12 +18,12 @@ void BM_ColorThreshold(benchmark::State& state) {
 BENCHMARK(BM_ColorThreshold<1>)->Apply(SidesAndCores);
 BENCHMARK(BM_ColorThreshold<3>)->Apply(SidesAndCores);
 
-void BM_LearnColor(benchmark::State& state) {
+void BM_LearnColour(benchmark::State& state) {
   const TestImage image = Colours(state);
   MeasurePixels(state, 4, [&] {
     const CallerResult<ColorSpectrumInfo> learnt(ovraLearnColor(image, nullptr, 1, 80));
   });
 }
-BENCHMARK(BM_LearnColor)->Apply(SidesAndCores);
+BENCHMARK(BM_LearnColour)->Apply(SidesAndCores);
 
 }  // namespace

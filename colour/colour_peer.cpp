@@ -10,7 +10,7 @@ TestImage FiveMegapixels() { return RandomImage(OVRA_IMAGE_RGB32, 2448, 2048); }
 
 }  // namespace
 
-COMPARISON(ColorThreshold) {
+COMPARISON(ColourThreshold) {
   const TestImage image = FiveMegapixels(), selected;
   const ColorPlaneRange range{20, 200};
   const cv::Scalar low(20, 20, 20, 0), high(200, 200, 200, 255);
@@ -29,7 +29,7 @@ COMPARISON(ColorThreshold) {
       });
 }
 
-COMPARISON(ColorPlanes) {
+COMPARISON(ColourPlanes) {
   const TestImage image = FiveMegapixels(), red, green, blue;
   cv::Mat theirs[4];
   CompareTimes(
@@ -43,7 +43,7 @@ COMPARISON(ColorPlanes) {
       "cv::cvtColor", [&] { cv::cvtColor(planes, colours, cv::COLOR_HSV2BGR_FULL, 4); });
 }
 
-COMPARISON(ColorHistograms) {
+COMPARISON(ColourHistograms) {
   const TestImage image = FiveMegapixels();
   const cv::Mat pixels = AsMat(image);
   const int bins = 256;

@@ -6,7 +6,7 @@
 #include "platform/services/images/cie.h"
 
 inline Step RequirePlaneMode(int32_t mode) {
-  return Require(uint32_t(mode) <= kColorHexconeLightness,
+  return Require(uint32_t(mode) <= kColourHexconeLightness,
                  IsCIE(mode) ? kColorModeNotSupported : kBadColorMode);
 }
 

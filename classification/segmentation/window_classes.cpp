@@ -3,8 +3,8 @@
 #include <atomic>
 
 #include "classification/sessions/image_regions.h"
-#include "filters/linear/edge_filter.h"
 #include "filters/morphology/morphology.h"
+#include "filters/window/edge_filter.h"
 #include "frame/parallel.h"
 #include "frame/regions/roi_masks.h"
 #include "operators/access/cast.h"

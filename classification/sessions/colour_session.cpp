@@ -22,7 +22,7 @@ using Selection = std::bitset<kColourFeatureCount>;
 ColourCounts CountColours(const GRImage_struct* image, const GRImage_struct* mask) {
   HistogramReport hue, saturation, luminance;
   ThrowIfError(
-      ColorHistogramImpl(image, mask, kPlaneBins, kColorHSL, {&hue, &saturation, &luminance}));
+      ColorHistogramImpl(image, mask, kPlaneBins, kColourHSL, {&hue, &saturation, &luminance}));
   ColourCounts counts{};
   std::ranges::copy(hue.histogram, &counts[kFirstHueBin]);
   std::ranges::copy(saturation.histogram, &counts[kFirstSaturationBin]);

@@ -120,7 +120,7 @@ template <class Real>
 void DescribePlanes(const PlaneLevels& levels, int32_t mode, int32_t classCount,
                     const PlaneReports& reports) {
   for (int p = 0; p < 3; ++p)
-    Describe<Real>(levels[p], p == 0 && mode != kColorRGB, classCount, *reports[p]);
+    Describe<Real>(levels[p], p == 0 && mode != kColourRGB, classCount, *reports[p]);
 }
 
 PlaneSelection SelectionOf(const PixelValueRange* ranges, int32_t mode) {
@@ -137,14 +137,14 @@ PlaneSelection SelectionOf(const PixelValueRange* ranges, int32_t mode) {
 void DescribeCIEPlanes(const GRImage_struct* image, const GRImage_struct* mask, int32_t classCount,
                        int32_t mode, const WhitePoint& white, const PlaneReports& reports) {
   const CoveredPixels covered(image, mask);
-  const PlaneConverter converter(image, kColorRGB);
+  const PlaneConverter converter(image, kColourRGB);
   const auto newPlane = [&] { return AutoGRImage(OVRA_IMAGE_FLOAT, image->width, image->height); };
   const AutoGRImage planes[] = {newPlane(), newPlane(), newPlane()};
   Plane<float> out[3];
   for (int p = 0; p < 3; ++p) out[p] = WritablePixelsOf<PixelFloat32>(planes[p]);
   const auto convert = [&](const uint32_t* words, int x, int y, int count) {
     for (int i = 0; i < count; ++i) {
-      const ColorValues values = RGBToColor(
+      const ColourValues values = RGBToColor(
           mode, {PlaneOf(words[i], 0), PlaneOf(words[i], 1), PlaneOf(words[i], 2)}, white);
       for (int p = 0; p < 3; ++p)
         out[p](covered.left + x + i, covered.top + y) =

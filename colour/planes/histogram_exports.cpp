@@ -8,7 +8,9 @@ namespace {
 
 using HostReport = CZRGWDataType<HistogramReport>;
 
-Step RequireAnyMode(int32_t mode) { return Require(uint32_t(mode) <= kColorCIEXYZ, kBadColorMode); }
+Step RequireAnyMode(int32_t mode) {
+  return Require(uint32_t(mode) <= kColourCIEXYZ, kBadColorMode);
+}
 
 Status RangedHistograms(const GRImage_struct* image, const GRImage_struct* mask, int32_t classCount,
                         int32_t mode, const WhitePoint& white,
@@ -55,7 +57,7 @@ extern "C" ColorHistogramResult_struct* ovraColorHistogram(const GRImage_struct*
                                                            const GRImage_struct* mask) {
   return CCallReturning(455,
                         {Read(image), ReadIfGiven(mask),
-                         Require(uint32_t(mode) <= kColorHexconeLightness, kBadColorMode)},
+                         Require(uint32_t(mode) <= kColourHexconeLightness, kBadColorMode)},
                         [&] {
                           return CallerReports([&](const PlaneReports& reports) {
                             return ColorHistogramImpl(image, mask, classCount, mode, reports);

@@ -52,7 +52,7 @@ Status ColorLookupImpl(const GRImage_struct* source, GRImage_struct* destination
     RequireColour32(source);
     ThrowUnless(destination->type == source->type, kTypesDiffer);
     const bool maps = !tables[0].empty() || !tables[1].empty() || !tables[2].empty();
-    const PlaneConverter converter(source, maps ? mode : kColorRGB);
+    const PlaneConverter converter(source, maps ? mode : kColourRGB);
     ThrowUnless(!maps || !mask || mask->type == OVRA_IMAGE_U8, kTypeNotSupported);
     ShapeLike(source, destination);
     const auto out = WritableColourWords(destination);
@@ -66,7 +66,7 @@ Status ColorEqualizeImpl(const GRImage_struct* source, GRImage_struct* destinati
   return StatusOf([&] {
     RequireColour32(source);
     ThrowUnless(destination->type == source->type, kTypesDiffer);
-    const int32_t mode = allPlanes ? NativeMode(source) : kColorHSL;
+    const int32_t mode = allPlanes ? NativeMode(source) : kColourHSL;
     const AutoGRImage first(OVRA_IMAGE_U8), second(OVRA_IMAGE_U8), third(OVRA_IMAGE_U8);
     GRImage_struct* const planes[] = {allPlanes ? first.get() : nullptr,
                                       allPlanes ? second.get() : nullptr, third};
@@ -87,5 +87,5 @@ Status ColorBCGLookupImpl(const GRImage_struct* source, const GRImage_struct* ma
                           const BCGParameters& green, const BCGParameters& blue) {
   if (source->type != OVRA_IMAGE_RGB32) return kTypeNotSupported;
   const auto reds = BuildBCGTable(red), greens = BuildBCGTable(green), blues = BuildBCGTable(blue);
-  return ColorLookupImpl(source, destination, mask, {reds, greens, blues}, kColorRGB);
+  return ColorLookupImpl(source, destination, mask, {reds, greens, blues}, kColourRGB);
 }

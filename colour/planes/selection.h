@@ -11,7 +11,7 @@ class PlaneSelection {
  public:
   // `plane` counts from 0; `low` is 0 to 255 and `high` at most 255.
   void Restrict(int plane, int low, int high, int32_t mode) {
-    const bool wraps = plane == 0 && mode != kColorRGB && low > high && high >= 0;
+    const bool wraps = plane == 0 && mode != kColourRGB && low > high && high >= 0;
     const int count = wraps ? 255 - low + high : high - low + 1;
     const int shift = PlaneShift(plane);
     restricts_ |= count < 256;

@@ -99,7 +99,7 @@ extern "C" void GW_RGBToColor_v2(int32_t mode, uint8_t red, uint8_t green, uint8
                                  double* plane1, double* plane2, double* plane3,
                                  GW_Error_struct* error) {
   GWCall(156, error, {NotNull(plane1, plane2, plane3)}, [&] {
-    const ColorValues values = RGBToColor(mode, {red, green, blue}, {whiteX, whiteY, whiteZ});
+    const ColourValues values = RGBToColor(mode, {red, green, blue}, {whiteX, whiteY, whiteZ});
     *plane1 = values[0], *plane2 = values[1], *plane3 = values[2];
   });
 }
@@ -108,7 +108,7 @@ extern "C" void GW_RGBToColor(int32_t mode, uint8_t red, uint8_t green, uint8_t 
                               double /*offset*/, double* plane1, double* plane2, double* plane3,
                               GW_Error_struct* error) {
   GWCall(156, error, {NotNull(plane1, plane2, plane3)}, [&] {
-    const ColorValues values = RGBToColor(mode, {red, green, blue}, WhitePoint{});
+    const ColourValues values = RGBToColor(mode, {red, green, blue}, WhitePoint{});
     *plane1 = values[0], *plane2 = values[1], *plane3 = values[2];
   });
 }

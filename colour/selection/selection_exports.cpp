@@ -6,7 +6,7 @@
 
 namespace {
 
-ColorPlaneRanges RangesOf(const auto*... ranges) {
+ColourPlaneRanges RangesOf(const auto*... ranges) {
   return {(ranges ? *ranges : ColorPlaneRange{0, 255})...};
 }
 

@@ -56,7 +56,7 @@ class BinCounter {
 // All NaN when no pixel counts.
 std::vector<double> SpectrumOf(const GRImage_struct* image, const GRImage_struct* mask,
                                const SpectrumBins& bins) {
-  const PlaneConverter converter(image, kColorHSL);
+  const PlaneConverter converter(image, kColourHSL);
   const CoveredPixels covered(image, mask);
   std::vector<double> spectrum(bins.count());
   std::mutex spectrumMutex;

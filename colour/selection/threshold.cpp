@@ -10,7 +10,7 @@
 
 namespace {
 
-PlaneSelection SelectionOf(const ColorPlaneRanges& ranges, int32_t mode) {
+PlaneSelection SelectionOf(const ColourPlaneRanges& ranges, int32_t mode) {
   PlaneSelection selection;
   for (int p = 0; p < 3; ++p)
     selection.Restrict(p, std::clamp(ranges[p].minimum, 0, 255),
@@ -32,7 +32,7 @@ uint32_t PaintFor(const GRImage_struct* image, uint32_t colour) {
 }  // namespace
 
 Status ColorThresholdImpl(const GRImage_struct* source, GRImage_struct* destination,
-                          const ColorPlaneRanges& ranges, uint8_t replacement, int32_t mode) {
+                          const ColourPlaneRanges& ranges, uint8_t replacement, int32_t mode) {
   return StatusOf([&] {
     const PlaneSelection selection = SelectionOf(ranges, mode);
     const PlaneConverter converter = ConverterFor(source, selection, mode);
@@ -52,7 +52,7 @@ Status ColorThresholdImpl(const GRImage_struct* source, GRImage_struct* destinat
 }
 
 Status ColorThresholdPreviewImpl(const GRImage_struct* source, GRImage_struct* destination,
-                                 const ROI_struct* roi, const ColorPlaneRanges& ranges,
+                                 const ROI_struct* roi, const ColourPlaneRanges& ranges,
                                  uint32_t colour, int32_t mode) {
   return StatusOf([&] {
     const PlaneSelection selection = SelectionOf(ranges, mode);

@@ -47,7 +47,7 @@ class Browser {
   // False, and no change, when there is none.
   bool RemoveThumbnail(int index, bool compact);
   void SetFocus(int index, bool focused);
-  void SetFocusColor(uint32_t colour) { grid_.focusColor = colour; }
+  void SetFocusColour(uint32_t colour) { grid_.focusColor = colour; }
 
  private:
   RectBounds Ring(int index, int depth) const;

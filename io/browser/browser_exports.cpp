@@ -97,7 +97,7 @@ extern "C" void GW_BrowserDelete(GW_GRImage_struct* browser, uint32_t leaveGap, 
 
 extern "C" void GW_BrowserFocusSetup(GW_GRImage_struct* browser, uint32_t colour,
                                      GW_Error_struct* error) {
-  GWCall(260, error, {Write(browser)}, [&](auto* image) { Browser(image).SetFocusColor(colour); });
+  GWCall(260, error, {Write(browser)}, [&](auto* image) { Browser(image).SetFocusColour(colour); });
 }
 
 extern "C" void GW_BrowserFocus(GW_GRImage_struct* browser, uint32_t multiple, uint32_t* focused,

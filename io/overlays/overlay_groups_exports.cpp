@@ -76,7 +76,7 @@ extern "C" int ovraSetOverlayColor(GRImage_struct* image, const SetOverlayColorI
                                    int32_t count) {
   return CCall(40659, {Write(image), Require(groups || count <= 0, kNullPointer)}, [&] {
     for (const SetOverlayColorInfo_struct& info : CallerElements(groups, count))
-      ThrowIfError(SetOverlayColor(image, TextOf(info.group), HostColour(info.colour)));
+      ThrowIfError(SetOverlayColour(image, TextOf(info.group), HostColour(info.colour)));
   });
 }
 
@@ -155,6 +155,6 @@ extern "C" void GW_SetOverlayColor(GW_GRImage_struct* image, GWHandle colourInfo
                                    GW_Error_struct* error) {
   GWCall(40658, error, {Write(image)}, [&](auto* on) {
     for (const GW_OverlayColorInfo& info : HostElements<const GW_OverlayColorInfo>(colourInfos))
-      ThrowIfError(SetOverlayColor(on, HostString(info.group), HostColour(info.colour)));
+      ThrowIfError(SetOverlayColour(on, HostString(info.group), HostColour(info.colour)));
   });
 }

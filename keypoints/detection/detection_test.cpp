@@ -1,4 +1,4 @@
-#include "filters/linear/convolution_kernel.h"
+#include "filters/window/convolution_kernel.h"
 #include "geometry/points.h"
 #include "gw/keypoints.h"
 #include "ovra/images.h"

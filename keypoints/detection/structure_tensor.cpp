@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "filters/linear/convolution_kernel.h"
+#include "filters/window/convolution_kernel.h"
 #include "geometry/points.h"
 #include "keypoints/detection/search_window.h"
 #include "keypoints/gradients.h"

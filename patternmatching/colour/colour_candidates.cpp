@@ -49,7 +49,7 @@ bool Overlap(const ColorFeatureBlock& block, Point_struct a, Point_struct b) {
 
 // A window that is much better than the first one that it overlaps takes its place, and one that is
 // much worse is dropped.
-void AddOrUpdate(const WindowSearch& search, const ColorCandidate& window, ColorCandidates& list) {
+void AddOrUpdate(const WindowSearch& search, const ColorCandidate& window, ColourCandidates& list) {
   constexpr double kMuchBetter = 1.5, kMuchWorse = 0.7;
   const auto rival = std::ranges::find_if(list, [&](const ColorCandidate& other) {
     return Overlap(search.block, window.corner, other.corner);
@@ -70,7 +70,7 @@ void AddOrUpdate(const WindowSearch& search, const ColorCandidate& window, Color
   list.insert(std::find_if(list.rbegin(), list.rend(), isNoWorse).base(), window);
 }
 
-ColorCandidates ScanColorWindows(const WindowSearch& search) {
+ColourCandidates ScanColorWindows(const WindowSearch& search) {
   constexpr double kFarthest = 1.5, kMostDifference = 0.8;
   WindowJudge judge(search, search.strategy);
   const auto stops = [](int last, int step) {
@@ -79,7 +79,7 @@ ColorCandidates ScanColorWindows(const WindowSearch& search) {
     all.push_back(last);
     return all;
   };
-  ColorCandidates list;
+  ColourCandidates list;
   for (const int y : stops(search.last.y, judge.entry.scanStep.y)) {
     for (const int x : stops(search.last.x, judge.entry.scanStep.x)) {
       const auto [distance, ofDominant] = judge.At({x, y});
@@ -100,7 +100,7 @@ class ClimbingPass {
         fine_(fine),
         judge_(search, /*strategy=*/fine ? 0 : 2) {}
 
-  ColorCandidates Run(ColorCandidates candidates) {
+  ColourCandidates Run(ColourCandidates candidates) {
     SortBy(&ColorCandidate::colourScore, candidates);
     const int64_t limit = fine_ ? 5 * search_.requested + 5 : 10 * search_.requested;
     for (ColorCandidate& candidate : candidates) {
@@ -176,23 +176,23 @@ class ClimbingPass {
   const ColorSearchRow& row_;
   bool fine_;
   WindowJudge judge_;
-  ColorCandidates done_;
+  ColourCandidates done_;
   double lastDifference_ = 0;  // of the largest bin, in the window that was judged last
   bool wentTooFar_ = false;    // for any candidate so far
 };
 
 }  // namespace
 
-void SortBy(float ColorCandidate::*score, ColorCandidates& candidates) {
+void SortBy(float ColorCandidate::*score, ColourCandidates& candidates) {
   std::vector<float> keys;
   for (const ColorCandidate& candidate : candidates) keys.push_back(candidate.*score);
-  const ColorCandidates unsorted = candidates;
+  const ColourCandidates unsorted = candidates;
   std::ranges::transform(IndexSortAscending(keys), candidates.rbegin(),
                          [&](int index) { return unsorted[index]; });
 }
 
-ColorCandidates FindColorCandidates(const WindowSearch& search, bool toThePixel) {
-  ColorCandidates candidates = ClimbingPass(search, /*fine=*/false).Run(ScanColorWindows(search));
+ColourCandidates FindColorCandidates(const WindowSearch& search, bool toThePixel) {
+  ColourCandidates candidates = ClimbingPass(search, /*fine=*/false).Run(ScanColorWindows(search));
   SortBy(&ColorCandidate::colourScore, candidates);
   const auto repeats = [&](const auto& a, const auto& b) {
     return search.strategy != 1 && Overlap(search.block, a.corner, b.corner);

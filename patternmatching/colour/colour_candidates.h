@@ -12,12 +12,12 @@ struct ColorCandidate {
   float angle = 0;
   float score = 0;  // of all features
 };
-using ColorCandidates = std::vector<ColorCandidate>;
+using ColourCandidates = std::vector<ColorCandidate>;
 
 constexpr double ScoreOfDistance(double distance) { return (2 - distance) * 500; }
 
 // The best first.
-void SortBy(float ColorCandidate::*score, ColorCandidates& candidates);
+void SortBy(float ColorCandidate::*score, ColourCandidates& candidates);
 
 struct WindowSearch {
   BinnedRegion& region;
@@ -28,6 +28,6 @@ struct WindowSearch {
 };
 
 // Scans a coarse grid and lets the best windows climb; `toThePixel` is for when no shape follows.
-ColorCandidates FindColorCandidates(const WindowSearch& search, bool toThePixel);
+ColourCandidates FindColorCandidates(const WindowSearch& search, bool toThePixel);
 
 }  // namespace PatternMatching::Colour

@@ -100,7 +100,7 @@ TEST(ColourPatterns, AnIgnoredColourKeepsItsSaturationAtEverySensitivity) {
   spectrum[2 * 5 + 1] = 1;
   const ColorToIgnore_struct colour{58, spectrum.data()};
   const auto learnt =
-      GetPatternTemplateDescriptors(Learnt({1, 1, 80, 2, &colour, 1})).colorTemplate;
+      GetPatternTemplateDescriptors(Learnt({1, 1, 80, 2, &colour, 1})).colourTemplate;
   for (const auto& [sensitivity, bin] : {std::pair(0, 3), {1, 5}, {2, 11}}) {
     BinFlags expected{};
     expected[bin] = expected[BinCountOf(sensitivity) - 1] = 1;
@@ -159,7 +159,7 @@ TEST(ColourPatterns, TheEarlierLayoutHasNoHueFlag) {
     const auto saved = [](Descriptors parts) {
       std::vector<uint8_t> bytes(6'000'000);
       Lumeno::StrPropertyExchangeSave save(bytes);
-      ThrowIfError(ExchangeColorPatternTemplate(save, parts, nullptr, 0x71000));
+      ThrowIfError(ExchangeColourPatternTemplate(save, parts, nullptr, 0x71000));
       bytes.resize(save.Position());
       return bytes;
     };
@@ -169,7 +169,7 @@ TEST(ColourPatterns, TheEarlierLayoutHasNoHueFlag) {
     earlier.erase(earlier.begin() + kFlag, earlier.begin() + kFlag + 16);
     Lumeno::StrPropertyExchangeLoad load(earlier);
     Descriptors loaded;
-    ASSERT_EQ(ExchangeColorPatternTemplate(load, loaded, *pattern, 0x61000), kSuccess);
+    ASSERT_EQ(ExchangeColourPatternTemplate(load, loaded, *pattern, 0x61000), kSuccess);
     EXPECT_TRUE(saved(loaded) == current);
   }
 }
@@ -179,7 +179,7 @@ TEST(ColourPatterns, DamagedTemplatesAreRefused) {
   Descriptors parts = GetPatternTemplateDescriptors(pattern);
   std::vector<uint8_t> sound(84'696);
   Lumeno::StrPropertyExchangeSave save(sound);
-  ASSERT_EQ(ExchangeColorPatternTemplate(save, parts, nullptr, 0x71000), kSuccess);
+  ASSERT_EQ(ExchangeColourPatternTemplate(save, parts, nullptr, 0x71000), kSuccess);
   ASSERT_EQ(save.Position(), sound.size());
   constexpr size_t kEntry = 56 + 104;
   for (const auto& [offset, value, expected] : {std::tuple<size_t, int32_t, Status>{8, 9, kSuccess},
@@ -192,7 +192,7 @@ TEST(ColourPatterns, DamagedTemplatesAreRefused) {
     std::vector<uint8_t> bytes = sound;
     std::memcpy(&bytes[offset], &value, sizeof value);
     Lumeno::StrPropertyExchangeLoad load(bytes);
-    EXPECT_EQ(ExchangeColorPatternTemplate(load, parts, pattern, 0x71000), expected) << offset;
+    EXPECT_EQ(ExchangeColourPatternTemplate(load, parts, pattern, 0x71000), expected) << offset;
   }
 }
 

@@ -77,7 +77,7 @@ class ColourMatcher {
   }
 
   First::Matches Run(float minimumScore) {
-    ColorCandidates candidates = byColour_ ? FindByColour() : FindByShape();
+    ColourCandidates candidates = byColour_ ? FindByColour() : FindByShape();
     for (ColorCandidate& candidate : candidates) candidate.score = float(FinalScore(candidate));
     std::erase_if(candidates, [&](const ColorCandidate& c) { return c.score < minimumScore; });
     SortBy(&ColorCandidate::score, candidates);
@@ -141,20 +141,20 @@ class ColourMatcher {
     candidate.shapeScore = match.score;
   }
 
-  ColorCandidates FindByShape() const {
-    ColorCandidates candidates;
+  ColourCandidates FindByShape() const {
+    ColourCandidates candidates;
     if (!needsShape_) return candidates;
     for (const PatternMatchRecord& match : MatchShape(Region(), requested_))
       TakePose(match, candidates.emplace_back());
     return candidates;
   }
 
-  ColorCandidates FindByColour() {
+  ColourCandidates FindByColour() {
     const ColorFeatureBlock& block = turns_ ? learnt_.square : learnt_.whole;
     const WindowSearch search{binned_,         LastCorner(block), block, setup_.sensitivity,
                               setup_.strategy, requested_};
     const bool ignoresColours = ScoringEntry(block).flaggedCount > 0;
-    ColorCandidates kept;
+    ColourCandidates kept;
     for (ColorCandidate& candidate : FindColorCandidates(search, /*toThePixel=*/!byShape_)) {
       const auto [x, y] = candidate.corner;
       candidate.centre = {float(x + block.width / 2), float(y + block.height / 2)};
@@ -218,7 +218,7 @@ class ColourMatcher {
       const Point_struct at{origin.x + points[i].x, origin.y + points[i].y};
       if (Contains(Region(), at)) colours[i] = pixels_(at.x, at.y);
     }
-    const uint32_t* planes = PlaneConverter(image_, kColorHSL)
+    const uint32_t* planes = PlaneConverter(image_, kColourHSL)
                                  .ToPlanes(colours.data(), int(points.size()), buffer.data());
     std::vector<uint8_t> hues;
     for (size_t i = 0; i < points.size(); ++i) hues.push_back(PlaneOf(planes[i], 0));
@@ -293,7 +293,7 @@ First::Matches SearchColorPatternImpl(const GRImage_struct* image,
                                       const GRImage_struct* templateImage,
                                       std::span<const uint8_t> setupBytes, int32_t requested,
                                       float minimumScore) {
-  const auto learnt = GetPatternTemplateDescriptors(templateImage).colorTemplate;
+  const auto learnt = GetPatternTemplateDescriptors(templateImage).colourTemplate;
   ThrowUnless(learnt != nullptr, kNoColorTemplate);
   const MatchSetup setup = SetupOf(setupBytes);
   ThrowUnless(IsOneOf<PixelRGB32, PixelHSL32>(image->type), kNotAColorImage);

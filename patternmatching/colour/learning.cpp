@@ -157,7 +157,7 @@ First::SharedTemplate LearnPlane(const GRImage_struct* plane, uint32_t learnMode
 
 void LearnShapeTemplates(const GRImage_struct* image, ColorPatternTemplate& learnt) {
   const AutoGRImage hue(OVRA_IMAGE_U8), luminance(OVRA_IMAGE_U8);
-  ThrowIfError(ExtractColorPlanes(image, hue, nullptr, luminance, kColorHSL));
+  ThrowIfError(ExtractColorPlanes(image, hue, nullptr, luminance, kColourHSL));
   // The hue score takes its grey values from the shift samples.
   const uint32_t mode = learnt.learnMode == 0 ? 0 : learnt.learnMode | kShiftBit;
   learnt.luminance = LearnPlane(luminance, mode);
@@ -204,7 +204,7 @@ void LearnColorPatternImpl(GRImage_struct* image, std::span<const uint8_t> setup
   if (HasFeature(settings.featureMode, kShapeBit)) LearnShapeTemplates(image, *learnt);
   learnt->Validate();
   Descriptors parts;
-  parts.colorTemplate = learnt;
+  parts.colourTemplate = learnt;
   AttachPatternTemplateDescriptors(image, std::move(parts));
 }
 

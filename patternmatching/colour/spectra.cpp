@@ -102,7 +102,7 @@ double ColorSpectrum::DistanceTo(const ColorSpectrum& other) const {
 
 BinnedRegion::BinnedRegion(const GRImage_struct* image, const RectBounds& region, int binCount,
                            int saturationThreshold)
-    : converter_(image, kColorHSL),
+    : converter_(image, kColourHSL),
       binOf_(binCount, saturationThreshold),
       pixels_(PartOf(ColourWords(image), region)),
       runsPerRow_(DivideRoundingUp(pixels_.width, kRun)),

@@ -154,18 +154,19 @@ void ColorPatternTemplate::Validate() const {
   ThrowUnless(square.width <= square.lineWidth, kColorTemplateSquareTooWide);
 }
 
-Status PatternMatching::ExchangeColorPatternTemplate(PropertyExchange& exchange, Descriptors& parts,
-                                                     const GRImage_struct* image,
-                                                     uint32_t version) {
+Status PatternMatching::ExchangeColourPatternTemplate(PropertyExchange& exchange,
+                                                      Descriptors& parts,
+                                                      const GRImage_struct* image,
+                                                      uint32_t version) {
   return StatusOf([&] {
     if (!exchange.IsLoading())
-      return Exchange(exchange, const_cast<ColorPatternTemplate&>(*parts.colorTemplate), version);
+      return Exchange(exchange, const_cast<ColorPatternTemplate&>(*parts.colourTemplate), version);
     const auto loaded = std::make_shared<ColorPatternTemplate>();
     Exchange(exchange, *loaded, version);
     loaded->Validate();
     ThrowUnless(
         image && loaded->whole.width == image->width && loaded->whole.height == image->height,
         kColorTemplateBadGeometry);
-    parts.colorTemplate = loaded;
+    parts.colourTemplate = loaded;
   });
 }

@@ -1,7 +1,7 @@
 #include "patternmatching/golden/alignment.h"
 
-#include "filters/linear/convolution.h"
-#include "filters/linear/edge_filter.h"
+#include "filters/window/convolution.h"
+#include "filters/window/edge_filter.h"
 #include "geometry/points.h"
 #include "geometry/sampling/projective_warp.h"
 #include "operators/labels/contour_points.h"

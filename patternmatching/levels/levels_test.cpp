@@ -1,4 +1,4 @@
-#include "filters/linear/diffusion.h"
+#include "filters/window/diffusion.h"
 #include "ovra.h"
 #include "patternmatching/levels/pyramid.h"
 #include "testing/pattern_templates.h"

@@ -2,9 +2,9 @@
 
 #include <mutex>
 
-#include "filters/linear/convolution.h"
-#include "filters/linear/diffusion.h"
-#include "filters/linear/edge_filter.h"
+#include "filters/window/convolution.h"
+#include "filters/window/diffusion.h"
+#include "filters/window/edge_filter.h"
 #include "frame/parallel.h"
 #include "operators/levels/math_transform.h"
 #include "ovra/filters.h"

@@ -37,7 +37,7 @@ void ExchangePatternTemplateDescriptors(PropertyExchange& exchange, Descriptors&
   };
   const bool sampled = isPresent(parts.sampledTemplate, kWithPresenceWords);
   const bool record = isPresent(parts.learntRecord, kWithLearntRecord);
-  const bool colour = isPresent(parts.colorTemplate, kWithPresenceWords);
+  const bool colour = isPresent(parts.colourTemplate, kWithPresenceWords);
   const bool pair = isPresent(parts.pair, kWithPair);
   if (image && (sampled || record || pair || version < kWithPresenceWords))
     ThrowUnless(IsInteger(image->type), kTypeNotSupported);
@@ -48,7 +48,7 @@ void ExchangePatternTemplateDescriptors(PropertyExchange& exchange, Descriptors&
     ThrowIfError(ExchangeSampledTemplateData(exchange, parts, image, version));
   } else if (colour) {
     ThrowUnless(!image || IsOneOf<PixelRGB32, PixelHSL32>(image->type), kTypeNotSupported);
-    ThrowIfError(ExchangeColorPatternTemplate(exchange, parts, image, version));
+    ThrowIfError(ExchangeColourPatternTemplate(exchange, parts, image, version));
   }
   if (pair) ExchangePair(exchange, parts, image, version);
   if (record && version >= kWithLearnInfo)
@@ -126,7 +126,7 @@ void PatternMatchingExtraInfo::ExchangePayload(PropertyExchange& exchange,
 HRESULT PatternMatchingExtraInfo::GetInfoTypes(uint32_t* mask) {
   const Descriptors& parts = content_.parts;
   if (parts.sampledTemplate || parts.learntRecord) *mask |= kInfoPatternTemplate;
-  if (parts.colorTemplate) *mask |= kInfoColorTemplate;
+  if (parts.colourTemplate) *mask |= kInfoColourTemplate;
   if (content_.model) *mask |= kInfoGeometricModel;
   if (parts.pair && parts.pair->greyValues) *mask |= kInfoGreyValueTemplate;
   if (parts.pair && parts.pair->gradients) *mask |= kInfoGradientTemplate;
@@ -147,8 +147,8 @@ HRESULT PatternMatchingExtraInfo::DisposeParts(uint32_t mask) {
     parts.learntRecord = nullptr;
     parts.recordMask = parts.recordCompanion = nullptr;
   }
-  if (mask & kInfoColorTemplate) parts.colorTemplate = nullptr;
-  if (!parts.pair && !parts.sampledTemplate && !parts.learntRecord && !parts.colorTemplate)
+  if (mask & kInfoColourTemplate) parts.colourTemplate = nullptr;
+  if (!parts.pair && !parts.sampledTemplate && !parts.learntRecord && !parts.colourTemplate)
     parts = {};
   if (mask & kInfoGeometricModel) content_.model = nullptr;
   return S_OK;

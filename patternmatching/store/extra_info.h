@@ -12,8 +12,8 @@ Status ExchangeSampledPatternTemplate(PropertyExchange& exchange, Descriptors& p
                                       const GRImage_struct* image);
 Status ExchangeSampledTemplateData(PropertyExchange& exchange, Descriptors& parts,
                                    const GRImage_struct* image, uint32_t version);
-Status ExchangeColorPatternTemplate(PropertyExchange& exchange, Descriptors& parts,
-                                    const GRImage_struct* image, uint32_t version);
+Status ExchangeColourPatternTemplate(PropertyExchange& exchange, Descriptors& parts,
+                                     const GRImage_struct* image, uint32_t version);
 Status ExchangeStoredTemplateModel(PropertyExchange& exchange, SharedTemplateModel& model,
                                    const GRImage_struct* image);
 

@@ -32,7 +32,7 @@ void StoreLearntTemplatePair(GRImage_struct* image, LearntTemplatePair pair,
     if (!pair.gradients && Fits(earlier->gradients, image)) pair.gradients = earlier->gradients;
   }
   parts.sampledTemplate = nullptr;
-  parts.colorTemplate = nullptr;
+  parts.colourTemplate = nullptr;
   parts.pair = std::make_shared<LearntTemplatePair>(std::move(pair));
   parts.hasLearnInfo = true;
   parts.contentVersion = contentVersion;

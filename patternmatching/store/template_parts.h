@@ -25,7 +25,7 @@ inline constexpr uint32_t kLearnPattern6Version = 0x180000;
 struct PatternMatchingExtraInfoDescriptors {
   std::shared_ptr<const SampledPatternTemplate> sampledTemplate;  // of samples/first/
   std::shared_ptr<const PatternTemplate2> learntRecord;           // of samples/second/
-  std::shared_ptr<const ColorPatternTemplate> colorTemplate;      // of colour/
+  std::shared_ptr<const ColorPatternTemplate> colourTemplate;     // of colour/
   std::shared_ptr<const LearntTemplatePair> pair;                 // of pyramidal/
 
   // These belong to the learnt record.

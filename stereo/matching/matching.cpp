@@ -2,7 +2,7 @@
 
 #include <cfloat>
 
-#include "filters/linear/rank_filter.h"
+#include "filters/window/rank_filter.h"
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
 #include "stereo/disparity.h"

@@ -2,7 +2,7 @@
 
 #include "codes/matrix/sampling/classification.h"
 #include "codes/matrix/sampling/clock_tracks.h"
-#include "filters/linear/convolution.h"
+#include "filters/window/convolution.h"
 #include "platform/services/images/convert.h"
 
 namespace {

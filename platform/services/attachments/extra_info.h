@@ -14,7 +14,7 @@ enum InfoKind : uint32_t {
   kInfoCalibration = 0x1,
   kInfoOverlays = 0x2,
   kInfoPatternTemplate = 0x4,
-  kInfoColorTemplate = 0x8,
+  kInfoColourTemplate = 0x8,
   kInfoGeometricModel = 0x10,
   kInfoCustomData = 0x20,  // stored match options too
   kInfoGoldenTemplate = 0x40,

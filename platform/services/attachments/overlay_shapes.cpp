@@ -137,17 +137,17 @@ Status OverlayArc2(GRImage_struct* image, PointDouble topLeft, PointDouble botto
 }
 
 Status OverlayPoints(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct color,
-                     std::string_view group, std::span<const RGB_struct> ownColors,
+                     std::string_view group, std::span<const RGB_struct> ownColours,
                      const PointSymbol& symbol) {
   return StatusOf([&] {
-    const auto colorOf = [&](size_t i) {
-      return std::bit_cast<uint32_t>(i < ownColors.size() ? ownColors[i] : color);
+    const auto colourOf = [&](size_t i) {
+      return std::bit_cast<uint32_t>(i < ownColours.size() ? ownColours[i] : color);
     };
     std::vector<OverlayItem> runs;  // of one colour each
     for (size_t first = 0, end = 0; first < points.size(); first = end) {
-      while (end < points.size() && colorOf(end) == colorOf(first)) ++end;
+      while (end < points.size() && colourOf(end) == colourOf(first)) ++end;
       runs.push_back(Marks(points.subspan(first, end - first),
-                           std::bit_cast<RGB_struct>(colorOf(first)), symbol));
+                           std::bit_cast<RGB_struct>(colourOf(first)), symbol));
     }
     return AddOverlayItems(image, runs, group);
   });

@@ -104,7 +104,7 @@ Status SetOverlayProperties(GRImage_struct* image, OverlayGroupNames groups,
   });
 }
 
-Status SetOverlayColor(GRImage_struct* image, std::string_view group, RGB_struct color) {
+Status SetOverlayColour(GRImage_struct* image, std::string_view group, RGB_struct color) {
   return EditAnnotations(image, [&](Annotations& annotations) {
     for (OverlayGroup& candidate : annotations.overlay.groups) {
       if (candidate.name != group) continue;

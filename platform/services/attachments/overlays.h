@@ -52,9 +52,9 @@ Status OverlayArc2(GRImage_struct* image, PointDouble topLeft, PointDouble botto
 
 // Null: a point is one pixel.
 using PointSymbol = std::shared_ptr<const OverlayPicture>;
-// Point i takes ownColors[i] where there is one.
+// Point i takes ownColours[i] where there is one.
 Status OverlayPoints(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct color,
-                     std::string_view group = {}, std::span<const RGB_struct> ownColors = {},
+                     std::string_view group = {}, std::span<const RGB_struct> ownColours = {},
                      const PointSymbol& symbol = nullptr);
 // The outlines of the contours, each in its own colour.
 Status OverlayROI(GRImage_struct* image, const ROI_struct* roi, std::string_view group = {},
@@ -79,7 +79,7 @@ Status GetOverlayProperties(const GRImage_struct* image, std::string_view group,
 Status SetOverlayProperties(GRImage_struct* image, OverlayGroupNames groups,
                             const OverlayProperties& properties);
 // Of all items that the group has now.
-Status SetOverlayColor(GRImage_struct* image, std::string_view group, RGB_struct color);
+Status SetOverlayColour(GRImage_struct* image, std::string_view group, RGB_struct color);
 
 // Positions become (x * xFactor, y * yFactor).
 Status ScaleImOverlays(GRImage_struct* image, double xFactor, double yFactor);

@@ -5,15 +5,15 @@
 
 #include "platform/services/images/colour.h"
 
-inline bool IsCIE(int32_t mode) { return mode == kColorCIELab || mode == kColorCIEXYZ; }
+inline bool IsCIE(int32_t mode) { return mode == kColourCIELab || mode == kColourCIEXYZ; }
 
 struct WhitePoint {
   double x = 0.950456, y = 1, z = 1.088754;
 };
-using ColorValues = std::array<double, 3>;  // planes 1, 2 and 3
+using ColourValues = std::array<double, 3>;  // planes 1, 2 and 3
 
-ColorValues ConvertRGBValueToCIEXYZ(ColorTriple rgb);
+ColourValues ConvertRGBValueToCIEXYZ(ColorTriple rgb);
 // Against a white component of 0 every colour has the ratio 0.
-ColorValues ConvertRGBValueToCIELab(ColorTriple rgb, const WhitePoint& white);
+ColourValues ConvertRGBValueToCIELab(ColorTriple rgb, const WhitePoint& white);
 // Any of the six modes; another throws kBadColorMode.
-ColorValues RGBToColor(int32_t mode, ColorTriple rgb, const WhitePoint& white = {});
+ColourValues RGBToColor(int32_t mode, ColorTriple rgb, const WhitePoint& white = {});

@@ -163,10 +163,10 @@ KERNEL_INLINE uint32_t ToHexcone(uint32_t pixel, bool withValue) {
 
 // These two may work in place, on at most PlaneConverter::kRun words.
 void RunFromRGB(const uint32_t* in, int count, int32_t mode, uint32_t* out) {
-  if (mode == kColorHexconeValue)
+  if (mode == kColourHexconeValue)
     return MapRun(
         out, count, [](uint32_t pixel) { return ToHexcone(pixel, true); }, in);
-  if (mode == kColorHexconeLightness)
+  if (mode == kColourHexconeLightness)
     return MapRun(
         out, count, [](uint32_t pixel) { return ToHexcone(pixel, false); }, in);
   static const HueTable table;
@@ -182,11 +182,11 @@ void RunFromRGB(const uint32_t* in, int count, int32_t mode, uint32_t* out) {
 }
 
 void RunToRGB(const uint32_t* in, int count, int32_t mode, uint32_t* out) {
-  if (mode == kColorHSL) {
+  if (mode == kColourHSL) {
     return RowToRGB({reinterpret_cast<const HSL_struct*>(in), count, count, 1},
                     {reinterpret_cast<RGB_struct*>(out), count, count, 1});
   }
-  if (mode == kColorHexconeValue)
+  if (mode == kColourHexconeValue)
     return MapRun(
         out, count, [](uint32_t planes) { return FromHexcone(planes, true); }, in);
   MapRun(
@@ -195,8 +195,8 @@ void RunToRGB(const uint32_t* in, int count, int32_t mode, uint32_t* out) {
 
 // The modes differ.
 void ConvertRun(const uint32_t* in, int count, int32_t from, int32_t to, uint32_t* out) {
-  if (from != kColorRGB) RunToRGB(std::exchange(in, out), count, from, out);
-  if (to != kColorRGB) RunFromRGB(in, count, to, out);
+  if (from != kColourRGB) RunToRGB(std::exchange(in, out), count, from, out);
+  if (to != kColourRGB) RunFromRGB(in, count, to, out);
 }
 
 uint32_t WordOf(ColorTriple colour) {
@@ -231,7 +231,7 @@ RGB_struct ConvertHSLtoRGB(HSL_struct pixel) {
 }
 
 void RequireByteMode(int32_t mode) {
-  ThrowUnless(mode >= kColorRGB && mode <= kColorHexconeLightness, kBadColorMode);
+  ThrowUnless(mode >= kColourRGB && mode <= kColourHexconeLightness, kBadColorMode);
 }
 
 PlaneConverter::PlaneConverter(const GRImage_struct* image, int32_t mode)
@@ -256,7 +256,7 @@ void RGBToHSLPixels(Plane<const RGB_struct> in, Plane<HSL_struct> out) {
     for (int y = begin; y < end; ++y) {
       for (int x = 0, count; x < out.width; x += count) {
         count = std::min(PlaneConverter::kRun, out.width - x);
-        RunFromRGB(&PlaneAs<const uint32_t>(in)(x, y), count, kColorHSL,
+        RunFromRGB(&PlaneAs<const uint32_t>(in)(x, y), count, kColourHSL,
                    &PlaneAs<uint32_t>(out)(x, y));
       }
     }
@@ -271,16 +271,16 @@ void HSLToRGBPixels(Plane<const HSL_struct> in, Plane<RGB_struct> out) {
 
 ColorTriple TripleFromRGB(ColorTriple rgb, int32_t mode) {
   RequireByteMode(mode);
-  if (mode == kColorRGB) return rgb;
-  if (mode != kColorHSL) return TripleOf(ToHexcone(WordOf(rgb), mode == kColorHexconeValue));
+  if (mode == kColourRGB) return rgb;
+  if (mode != kColourHSL) return TripleOf(ToHexcone(WordOf(rgb), mode == kColourHexconeValue));
   const HSL_struct pixel = RGBToHSLPixel({rgb.plane3, rgb.plane2, rgb.plane1, 0});
   return {pixel.hue, pixel.saturation, pixel.lightness};
 }
 
 ColorTriple TripleToRGB(ColorTriple colour, int32_t mode) {
   RequireByteMode(mode);
-  if (mode == kColorRGB) return colour;
-  if (mode != kColorHSL) return TripleOf(FromHexcone(WordOf(colour), mode == kColorHexconeValue));
+  if (mode == kColourRGB) return colour;
+  if (mode != kColourHSL) return TripleOf(FromHexcone(WordOf(colour), mode == kColourHexconeValue));
   const RGB_struct pixel = ConvertHSLtoRGB({colour.plane3, colour.plane2, colour.plane1, 0});
   return {pixel.red, pixel.green, pixel.blue};
 }

@@ -112,8 +112,8 @@ Status ExtractSingleColorPlane(const GRImage_struct* source, GRImage_struct* des
       ColorModeCode mode;
       int plane;
     } kPlanes[] = {
-        {kColorRGB, 0}, {kColorRGB, 1}, {kColorRGB, 2},          {kColorHSL, 0},
-        {kColorHSL, 1}, {kColorHSL, 2}, {kColorHexconeValue, 2}, {kColorHexconeLightness, 2}};
+        {kColourRGB, 0}, {kColourRGB, 1}, {kColourRGB, 2},          {kColourHSL, 0},
+        {kColourHSL, 1}, {kColourHSL, 2}, {kColourHexconeValue, 2}, {kColourHexconeLightness, 2}};
     ThrowUnless(selector >= 0 && selector < std::ssize(kPlanes), kBadColorMode);
     const auto [mode, plane] = kPlanes[selector];
     WriteU8Result(source, destination, [&](GRImage_struct* target) {

@@ -24,7 +24,7 @@ inline void RequireColour32(const GRImage_struct* image) {
 }
 // The mode whose planes are the bytes of the image's pixels.
 inline int32_t NativeMode(const GRImage_struct* image) {
-  return image->type == OVRA_IMAGE_HSL32 ? kColorHSL : kColorRGB;
+  return image->type == OVRA_IMAGE_HSL32 ? kColourHSL : kColourRGB;
 }
 
 // Throws kBadColorMode unless the mode is one of the first four.

@@ -10,29 +10,29 @@ TEST(Colour, KnownColours) {
     ColorTriple from, to;
   };
   const Case forward[] = {
-      {kColorHSL, {255, 0, 0}, {0, 255, 76}},
-      {kColorHSL, {0, 255, 0}, {85, 255, 150}},
-      {kColorHSL, {0, 0, 250}, {171, 255, 28}},
-      {kColorHSL, {255, 0, 1}, {255, 255, 76}},
-      {kColorHexconeLightness, {0, 0, 255}, {170, 255, 127}},
-      {kColorHexconeValue, {255, 255, 0}, {42, 255, 255}},
-      {kColorHexconeValue, {200, 100, 50}, {14, 153, 200}},
+      {kColourHSL, {255, 0, 0}, {0, 255, 76}},
+      {kColourHSL, {0, 255, 0}, {85, 255, 150}},
+      {kColourHSL, {0, 0, 250}, {171, 255, 28}},
+      {kColourHSL, {255, 0, 1}, {255, 255, 76}},
+      {kColourHexconeLightness, {0, 0, 255}, {170, 255, 127}},
+      {kColourHexconeValue, {255, 255, 0}, {42, 255, 255}},
+      {kColourHexconeValue, {200, 100, 50}, {14, 153, 200}},
   };
   const Case back[] = {
-      {kColorHSL, {0, 255, 76}, {254, 0, 0}},
-      {kColorHexconeLightness, {0, 255, 127}, {254, 0, 0}},
-      {kColorHexconeValue, {42, 255, 255}, {255, 252, 0}},
-      {kColorHexconeValue, {14, 153, 200}, {200, 99, 50}},
-      {kColorHexconeLightness, {255, 253, 233}, {255, 211, 212}},
-      {kColorHexconeValue, {149, 128, 30}, {9, 19, 30}},
-      {kColorHexconeLightness, {149, 128, 20}, {10, 19, 30}},
+      {kColourHSL, {0, 255, 76}, {254, 0, 0}},
+      {kColourHexconeLightness, {0, 255, 127}, {254, 0, 0}},
+      {kColourHexconeValue, {42, 255, 255}, {255, 252, 0}},
+      {kColourHexconeValue, {14, 153, 200}, {200, 99, 50}},
+      {kColourHexconeLightness, {255, 253, 233}, {255, 211, 212}},
+      {kColourHexconeValue, {149, 128, 30}, {9, 19, 30}},
+      {kColourHexconeLightness, {149, 128, 20}, {10, 19, 30}},
   };
   for (const Case& c : forward) EXPECT_EQ(TripleFromRGB(c.from, c.mode), c.to) << &c - forward;
   for (const Case& c : back) EXPECT_EQ(TripleToRGB(c.from, c.mode), c.to) << &c - back;
 }
 
 TEST(Colour, GreysSurviveEveryMode) {
-  for (int32_t mode = kColorHSL; mode <= kColorHexconeLightness; ++mode) {
+  for (int32_t mode = kColourHSL; mode <= kColourHexconeLightness; ++mode) {
     for (int level = 0; level < 256; ++level) {
       const uint8_t v = uint8_t(level);
       EXPECT_EQ(TripleFromRGB({v, v, v}, mode), (ColorTriple{0, 0, v}));
@@ -58,12 +58,12 @@ TEST(Colour, ListsBecomeIntegers) {
   Array1D list, integers;
   ASSERT_EQ(QBX_PtrToArray1D_v2(&list, triples, 2, /*own=*/false), kSuccess);
   uint32_t one;
-  ASSERT_EQ(ColorToInteger({0, 0, 2}, &list, nullptr, kColorHSL, &one, &integers, nullptr),
+  ASSERT_EQ(ColorToInteger({0, 0, 2}, &list, nullptr, kColourHSL, &one, &integers, nullptr),
             kSuccess);
   EXPECT_EQ(one, 0x020202u);
   ASSERT_EQ(integers.count, 2u);
   EXPECT_EQ(static_cast<uint32_t*>(integers.storage)[0], 0xFE0000u);
-  EXPECT_EQ(ColorToInteger({}, nullptr, nullptr, kColorCIELab, &one, nullptr, nullptr),
+  EXPECT_EQ(ColorToInteger({}, nullptr, nullptr, kColourCIELab, &one, nullptr, nullptr),
             kBadColorMode);
   EXPECT_EQ(DisposeArray1DBytes(&integers), kSuccess);
 }

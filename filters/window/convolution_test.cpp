@@ -1,4 +1,4 @@
-#include "filters/linear/convolution.h"
+#include "filters/window/convolution.h"
 
 #include <cmath>
 

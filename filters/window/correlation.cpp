@@ -1,4 +1,4 @@
-#include "filters/linear/correlation.h"
+#include "filters/window/correlation.h"
 
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"

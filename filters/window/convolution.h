@@ -1,8 +1,8 @@
 // Convolution of grey images; ovra/filters.h tells how the result is rounded.
 #pragma once
 
-#include "filters/linear/convolution_kernel.h"
-#include "filters/linear/window_filter.h"
+#include "filters/window/convolution_kernel.h"
+#include "filters/window/window_filter.h"
 #include "ovra/arithmetic.h"
 
 // The source needs a border of half the kernel's longer side, rounded down, which is filled.

@@ -1,4 +1,4 @@
-#include "filters/linear/convolution_kernel.h"
+#include "filters/window/convolution_kernel.h"
 
 #include <locale.h>
 

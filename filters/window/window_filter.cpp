@@ -1,4 +1,4 @@
-#include "filters/linear/window_filter.h"
+#include "filters/window/window_filter.h"
 
 #include "frame/objects/image_holder.h"
 

@@ -1,4 +1,4 @@
-#include "filters/linear/median_network.h"
+#include "filters/window/median_network.h"
 
 #include <array>
 #include <utility>

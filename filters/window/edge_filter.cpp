@@ -1,9 +1,9 @@
-#include "filters/linear/edge_filter.h"
+#include "filters/window/edge_filter.h"
 
 #include <cmath>
 
-#include "filters/linear/edge_thinning.h"
-#include "filters/linear/window_filter.h"
+#include "filters/window/edge_thinning.h"
+#include "filters/window/window_filter.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "filters/linear/convolution.h"
+#include "filters/window/convolution.h"
 
 #include <cmath>
 #include <numeric>
 
 #include "filters/cells.h"
-#include "filters/linear/box_sums.h"
+#include "filters/window/box_sums.h"
 #include "platform/kernels/convolve.h"
 #include "platform/kernels/window.h"
 

@@ -1,4 +1,4 @@
-#include "filters/linear/diffusion.h"
+#include "filters/window/diffusion.h"
 
 #include <algorithm>
 #include <vector>

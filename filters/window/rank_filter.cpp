@@ -1,12 +1,12 @@
-#include "filters/linear/rank_filter.h"
+#include "filters/window/rank_filter.h"
 
 #include <array>
 #include <numeric>
 #include <vector>
 
 #include "filters/cells.h"
-#include "filters/linear/median_network.h"
 #include "filters/ordered_key.h"
+#include "filters/window/median_network.h"
 #include "platform/kernels/extreme.h"
 
 namespace {

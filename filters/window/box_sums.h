@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "filters/linear/window_filter.h"
+#include "filters/window/window_filter.h"
 
 // out = rule(sum of the window, pixel); the sum is an exact double.
 template <class T, class Rule>

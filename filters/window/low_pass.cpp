@@ -1,8 +1,8 @@
-#include "filters/linear/low_pass.h"
+#include "filters/window/low_pass.h"
 
 #include <cmath>
 
-#include "filters/linear/box_sums.h"
+#include "filters/window/box_sums.h"
 #include "platform/kernels/window.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Medians of small squares by sorting networks, which need no branch.
 #pragma once
 
-#include "filters/linear/window_filter.h"
+#include "filters/window/window_filter.h"
 
 inline bool HasMedianNetwork(Window window) {
   return window.width == window.height && (window.width == 3 || window.width == 5);

@@ -1,4 +1,4 @@
-#include "filters/linear/canny.h"
+#include "filters/window/canny.h"
 
 #include <array>
 #include <cmath>

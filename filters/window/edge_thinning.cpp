@@ -1,5 +1,5 @@
 // Every scan works in place and sees what it has already changed, so its order binds.
-#include "filters/linear/edge_thinning.h"
+#include "filters/window/edge_thinning.h"
 
 #include <algorithm>
 #include <array>

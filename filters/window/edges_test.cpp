@@ -1,7 +1,7 @@
 #include <cmath>
 
-#include "filters/linear/edge_filter.h"
-#include "filters/linear/edge_thinning.h"
+#include "filters/window/edge_filter.h"
+#include "filters/window/edge_thinning.h"
 #include "testing/checks.h"
 #include "testing/plain_filters.h"
 
