@@ -42,10 +42,13 @@ typedef enum PatternLearnOption_enum {
   OVRA_LEARN_INITIAL_LEVEL = 105,
   /* A filter for template and search image. 0, the default: none. 1: the logarithm of Sobel edges.
    * 2: Sobel edges. 3: coarse levels are made by diffusion. The image that is learnt or searched
-   * needs a border of 1 for the edges, and of 3 for the diffusion. */
+   * needs a border of 1 for the edges, and of 3 for the diffusion. Edges below 10 grey levels are
+   * left out, which keeps noise from the logarithm in U8 images, but not in deeper ones. */
   OVRA_LEARN_FILTER_MODE = 106,
   /* Gradients: the share of the edge pixels that is kept, 5 to 100. Below 5 (default -1) it is 30,
-   * and 40 on the levels 1 and 2. */
+   * and 40 on the levels 1 and 2. On a plain part much of that is noise: take 10 where a small
+   * notch or hole alone tells how it is turned, and search with option 100 at 2, as little is then
+   * left on coarse levels. */
   OVRA_LEARN_EDGE_PERCENTAGE = 107
 } PatternLearnOption_enum;
 
@@ -65,7 +68,7 @@ typedef struct LearnPattern4Results {
  *
  * `mask` is NULL or a U8 image of the same size. Mind that its pixels of 0 COUNT and all others are
  * left out. Leave 8 pixels of ground around a part free: where the mask follows it more closely, a
- * search without rotation has only fine levels to go by, and can take 40 times as long.
+ * search has only fine levels to go by, and without rotation can take 40 times as long.
  *
  * secondImage is NULL or any image, of which the template keeps a copy in place of an earlier one.
  * ovraCalculateDefectMap takes it for its weights, and then needs a float image of the template's
@@ -155,7 +158,7 @@ typedef enum PresetOperation_enum {
  * matches; ovraGetTemplateInformation3 lists the options that were set.
  *   (0, 0) parts may overlap and be partly hidden      (1, 0) precise, with sub-pixel refinement
  *   (0, 1) option 102, which has no effect there       (1, 1) fast
- *   (0, 2) an automatic size of the rotation cache     (1, 2) fastest
+ *   (0, 2) an automatic size of the rotation cache     (1, 2) fastest; see option 116 for gradients
  *   (0, 3) sets the options of (1, 2), and all other presets are ignored. Sample matches are then
  *          reported half a pixel further right and down, and GW_MatchPattern4 refuses gradients. */
 OVRA_API int ovraSetPresetMatchOptions(GRImage_struct* image, uint32_t operation,

@@ -25,9 +25,10 @@ typedef struct PatternMatchRecord4 {
  *
  * The images are both U8, I16 or U16, and of one bit depth. `algorithm` is 1 for sample points, 2
  * for grey values, or 3 for gradient directions, which bear uneven light, though it costs them
- * precision. Where a notch alone tells the turn of a ring, take grey values: they had it right in
- * all of 250 cases, and gradients were wrong in one of seven. The template must have been learnt
- * for the algorithm. 0 is an error, and one above 3 finds nothing.
+ * precision. Where a small notch alone tells the turn of a ring, of 288 rings 27 came at a wrong
+ * angle by grey values and 100 by gradients, but none by gradients that were learnt with option 107
+ * at 10 and sought with 100 at 2. The template must have been learnt for the algorithm. 0 is an
+ * error, and one above 3 finds nothing.
  *
  * `ranges` is never null. Its first 60 entries count, within -360 to 360 and in whole degrees.
  * Without any, or with (0, 0) alone, the template is only shifted; that needs one whose learnt
@@ -49,7 +50,7 @@ typedef struct PatternMatchRecord4 {
  *   100   -1  The pyramid level to start at, 0 to 10; -1 is the learnt one, or a lower one where a
  *             mask leaves too little there. A turned search cannot start below the learnt initial
  *             level. 2 takes twice as long, but finds what the coarse levels hide: a pattern under
- *             a hard shadow, or gradients beside a mask.
+ *             a hard shadow, or the detail that tells how a round part is turned.
  *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
  *             instead of 0.3. Only the best `requested` + 25 candidates go on.
  *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance. Give
@@ -74,7 +75,8 @@ typedef struct PatternMatchRecord4 {
  *   114   25  The MiB of turned samples that the template keeps between calls; -1 is 100. A
  *             search that must make them first takes ten times as long or more, if they are large.
  *   115    0  1 frees them after the call.
- *   116    1  0 keeps the scores of the search instead of scoring at the final pose.
+ *   116    1  0 keeps the scores of the search instead of scoring at the final pose. By gradients
+ *             a good part that is turned can then score 190, and 550 on average.
  *   117    1  That score interpolates; any other value takes the nearest pixel.
  *   118    0  1 leaves up to 30 % of the template out of it, where a part is covered.
  *   200    0  1 keeps on `image` what ovraCalculateDefectMap needs.

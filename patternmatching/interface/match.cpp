@@ -10,29 +10,25 @@
 namespace PatternMatching {
 namespace {
 
-// Whether the points that a mask leaves on a level still show the template. A coarse pixel is
-// masked as soon as a part of it is, so little more than plain inner pixels may be left of a part.
-bool ShowsTemplate(const TemplateLevel& points, const TemplateLevel& finest) {
-  constexpr uint32_t kLeastPoints = 25;  // as many as any level has without a mask
-  return points.sampleCount >= kLeastPoints && points.valueRange >= finest.valueRange / 4;
-}
-
-bool HasPoints(const LearntTemplate& learnt, int level, bool turned) {
-  const auto hasPoints = [](const TemplateLevel& points) { return points.sampleCount > 0; };
-  if (turned)
-    return learnt.rotation && std::ranges::any_of(learnt.rotation->levels[level], hasPoints);
-  if (!learnt.shift) return false;
-  const std::vector<TemplateLevel>& levels = learnt.shift->levels;
-  return learnt.mask && learnt.kind == SampleKind::kGreyValue
-             ? ShowsTemplate(levels[level], levels[0])
-             : hasPoints(levels[level]);
+// A coarse pixel is masked as soon as a part of it is, so little may be left there of a part and
+// its outline.
+bool ShowsTemplate(const TemplateLevel& level, const TemplateLevel& finest, bool masked) {
+  constexpr uint32_t kLeastPoints = 25;  // with fewer, one template in ten loses parts
+  if (!masked) return level.sampleCount > 0;
+  return level.sampleCount >= kLeastPoints && level.valueRange >= finest.valueRange / 4;
 }
 
 // The learnt one, unless a mask leaves too little there or on a level on the way down. Parts are
 // lost on such a level, so the search starts below it.
 int DefaultStartLevel(const LearntTemplate& learnt, bool turned) {
   int level = turned ? learnt.initialLevel : 0;
-  while (level < learnt.startLevel && HasPoints(learnt, level + 1, turned)) ++level;
+  if (turned ? !learnt.rotation : !learnt.shift) return level;
+  const auto unturned = [&](int i) -> const TemplateLevel& {
+    return turned ? learnt.rotation->levels[i][0] : learnt.shift->levels[i];
+  };
+  while (level < learnt.startLevel &&
+         ShowsTemplate(unturned(level + 1), unturned(0), learnt.mask != nullptr))
+    ++level;
   return level;
 }
 

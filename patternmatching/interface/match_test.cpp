@@ -307,6 +307,34 @@ TEST(MatchPattern, AShiftedPartIsFoundThoughTheMaskFollowsItsOutline) {
   }
 }
 
+// All edges of a plate lie beside the mask.
+TEST(MatchPattern, APlateIsFoundByItsGradientsThoughTheMaskFollowsItsOutline) {
+  const auto outside = [](double u, double v) {  // by so many pixels
+    const double corner = std::max(std::abs(u + 19), std::abs(v + 19)) - 4;
+    return std::max({std::abs(u) - 21, std::abs(v) - 21, -corner});
+  };
+  const auto plateAt = [&](int width, int height, double x0, double y0) {
+    std::mt19937 random(5);
+    std::normal_distribution<double> noise(0, 2);
+    const auto greyAt = [&](int x, int y) {
+      return uint8_t(120 - 70 * std::tanh(outside(x - x0, y - y0)) + noise(random));
+    };
+    return WithBorder(GeneratedImage<PixelU8>(width, height, greyAt), 3);
+  };
+  const TestImage pattern = plateAt(66, 60, 32.5, 29.5);
+  const TestImage mask = GeneratedImage<PixelU8>(
+      66, 60, [&](int x, int y) { return outside(x - 32.5, y - 29.5) > 3; });
+  for (const RotationAngleRange angles : {RotationAngleRange{0, 0}, {-180, 180}}) {
+    LearnPattern(pattern, angles, mask);
+    for (int shift = 0; shift < 8; ++shift) {
+      const std::vector<PartPose> plate = {{58.3 + shift, 55.6 - shift, 0}};
+      const TestImage image = plateAt(120, 100, plate[0].x, plate[0].y);
+      EXPECT_TRUE(AreAt(FindPattern(image, pattern, {3, 1, 800, {angles}}), plate))
+          << angles.upper << " " << shift;
+    }
+  }
+}
+
 TEST(MatchPattern, TheOffsetTurnsWithThePartAndACalibrationConvertsIt) {
   const TestImage tray = TrayOfParts(120, 100, {{60, 50, 90}});
   const TestImage pattern = Learnt(
