@@ -51,8 +51,10 @@ OVRA_API int ovraLearnColorPattern(GRImage_struct* image,
 /* Results are as for ovraMatchPattern. With colours, the shape is only sought at the 3 n + 5 places
  * whose colours fit best, so ask for more matches than you need where much looks alike. Colours
  * alone tell a position only to some pixels. Turned parts that are nearly round can be missed, as
- * knobs with three lobes were in 46 of 60 turns. The call fails if such a place has nothing but
- * ignored colours. */
+ * knobs with three lobes were in 46 of 60 turns, and come at a wrong angle: 218 of 448 with a mark,
+ * a notch or a flat. ovraMatchPattern4 had all of these right by the grey values of the lightness,
+ * the third plane of ovraExtractColorPlanes in mode 1. The call fails if such a place has nothing
+ * but ignored colours. */
 OVRA_API PatternMatchRecord* ovraMatchColorPattern(const GRImage_struct* image,
                                                    const GRImage_struct* templateImage,
                                                    const ColorPatternMatchOptions_struct* options,

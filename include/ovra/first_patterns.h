@@ -26,7 +26,7 @@ OVRA_API int ovraLearnPattern(GRImage_struct* image, uint32_t learnMode);
  * defaults find 1,511. For one match, factors below 30000 change nothing. The sub-pixel option
  * improves positions (from 0.50 to 0.30 pixel) but not angles, which are whole degrees without it
  * (0.34 degree off, and 0.56 with it). A turned match now and then settles 2 or 3 pixels beside its
- * part, and scores lower there.
+ * part, and scores lower there. Round parts with a small mark mostly come at a wrong angle.
  *
  * Angle ranges lose their fractions and span at most 360; write one through 0 as (-10, 10) or
  * (350, 370). Matches outside them are dropped last, so fewer than asked for may be left.

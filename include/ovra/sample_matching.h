@@ -31,7 +31,9 @@ typedef struct LearnPatternShiftOptions {
 typedef struct LearnPatternRotationOptions {
   int32_t searchLevel; /* [2] 1 to 3: the highest that can be asked for later; never 0 */
   int32_t window;      /* [5] stored, but without effect */
-  int32_t firstCount;  /* [60] */
+  /* [60] Take 240 for round parts whose turn shows in a small mark: of 432 that left 15 at a wrong
+   * angle instead of 101, and took a third longer. */
+  int32_t firstCount;
   double firstFraction;
   int32_t coarseAngleStep; /* [6] degrees, a divisor of 360 below it */
   int32_t edgeCount;       /* [60] */
@@ -85,7 +87,9 @@ typedef struct MatchPatternAdvancedOptions_struct {
  * Free them with ovraDispose; NULL is a failure. Both option records may be NULL. Any number of
  * threads may match one template at a time.
  *
- * The unturned template must fit into the rectangle; NULL, or one that misses the image, stands for
+ * The unturned template must fit into the rectangle, ALSO WHERE THE PART IS TURNED: a long one that
+ * stands right at the left or right side of the image is missed, or something else is reported.
+ * Algorithm 2 of ovraMatchPattern4 finds it. NULL, or a rectangle that misses the image, stands for
  * all of the image. Its top left corner moves onto the search's grid, by up to 3 pixels.
  *
  * Of two matches nearer than 20 pixels only the better is reported, whatever the template's size.
