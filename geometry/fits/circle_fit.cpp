@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "geometry/fits/circle_model.h"
-#include "geometry/fits/consensus.h"
+#include "geometry/fits/rim_search.h"
 
 namespace {
 
@@ -21,6 +21,7 @@ void Describe(const CircleModel& circle, CircleFitBasicReport& report) {
 struct CircleSearch {
   using Shape = CircleModel;
   static constexpr size_t kSampleSize = 3, kLeastInWindow = 0;
+  static constexpr double kMostLoss = 0.5;
 
   double radius;
   double spread;  // of all points
@@ -35,6 +36,9 @@ struct CircleSearch {
   }
   bool IsInlier(const CircleModel& circle, PointDouble p) const {
     return circle.Distance(p) < radius;
+  }
+  static CircleModel Fitted(std::span<const PointDouble> points) {
+    return LeastSquaresCircle(points);
   }
   // Falls from all points to half of them by trial 250; results depend on it.
   static double EnoughAt(int32_t trial) { return std::max((500 - trial) / 500.0, 0.5); }
@@ -69,7 +73,7 @@ void FitCircleRobust(std::span<const PointFloat> points, const CircleFitOptions&
   const auto consensus = FindConsensus(set, trials, search);
   Describe(consensus.value_or(CircleModel{frame.origin, 0}), fit);  // stands if the refit fails
   if (!consensus) return;
-  FindCloserConsensus(set, all, LeastSquaresCircle(set.points), trials, search);
+  FindRim(set, all, search);
 
   const auto [circle, valid] = FitCircleIterative(
       set, std::max(options.minimumScore / 1000, kLeastRobustScore), options.pixelRadius);

@@ -20,11 +20,11 @@ inline int32_t TrialCount(int32_t budget, size_t count, size_t sampleSize) {
 // N of at least N points, none of them twice.
 template <size_t N>
 std::array<PointDouble, N> DrawSample(std::span<const PointDouble> points,
-                                      WichmannHillState& random) {
+                                      RandomPositions& random) {
   std::array<PointDouble, N> sample;
   size_t taken[N];
   for (size_t i = 0; i < N; ++i) {
-    do taken[i] = DrawPosition(random, points.size());
+    do taken[i] = random.Next();
     while (std::find(taken, taken + i, taken[i]) != taken + i);
     sample[i] = points[taken[i]];
   }
@@ -45,7 +45,7 @@ template <class Search>
 std::optional<typename Search::Shape> FindConsensus(PointSet& set, int32_t trials,
                                                     const Search& search) {
   constexpr double kWindowShare = 0.3, kPromisingShare = 0.48;
-  WichmannHillState random = set.Shuffle();
+  RandomPositions random = set.Shuffle();
   const size_t count = set.size(), window = size_t(std::max(kWindowShare * double(count), 1.0));
   const auto countInliers = [&](const auto& shape, size_t first, size_t length) {
     size_t inliers = 0;
@@ -60,7 +60,7 @@ std::optional<typename Search::Shape> FindConsensus(PointSet& set, int32_t trial
   for (int32_t trial = 0; trial < trials && bestShare < search.EnoughAt(trial); ++trial) {
     const auto shape = search.Through(DrawSample<Search::kSampleSize>(set.points, random));
     if (!shape) continue;
-    const size_t first = DrawPosition(random, count);
+    const size_t first = random.Next();
     const size_t inWindow = countInliers(*shape, first, window);
     if (inWindow < Search::kLeastInWindow) continue;
 
@@ -78,26 +78,4 @@ std::optional<typename Search::Shape> FindConsensus(PointSet& set, int32_t trial
   }
   if (best) set.KeepIf([&](PointDouble p) { return search.IsInlier(*best, p); });
   return best;
-}
-
-// Looks for a closer shape where `fitted`, that of the inliers that a first search left in `set`,
-// is doubtful. If there is one, `set` gets its inliers among all `points`.
-template <class Search>
-std::optional<typename Search::Shape> FindCloserConsensus(PointSet& set, const PointSet& points,
-                                                          const typename Search::Shape& fitted,
-                                                          int32_t trials, const Search& search) {
-  constexpr int32_t kMostTrials = 100;  // find shapes that most of the points are close to
-  Search narrow = search;
-  narrow.radius *= Closeness::kRadius;
-  const auto isClose = [&](PointDouble p) { return narrow.IsInlier(fitted, p); };
-  const auto closeCount = size_t(std::ranges::count_if(set.points, isClose));
-  if (!Closeness{closeCount, set.size(), points.size()}.IsDoubtful()) return {};
-
-  PointSet close = points, near = points;
-  const auto closer = FindConsensus(close, std::min(trials, kMostTrials), narrow);
-  if (!closer) return {};
-  near.KeepIf([&](PointDouble p) { return search.IsInlier(*closer, p); });
-  if (!Closeness{close.size(), near.size(), points.size()}.IsCertain()) return {};
-  set = std::move(near);
-  return closer;
 }

@@ -1,7 +1,7 @@
 #include "geometry/fits/ellipse_fit.h"
 
-#include "geometry/fits/consensus.h"
 #include "geometry/fits/ellipse_direct.h"
+#include "geometry/fits/rim_search.h"
 #include "geometry/solvers/factorisations.h"
 #include "geometry/solvers/svd.h"
 
@@ -11,6 +11,7 @@ namespace {
 struct EllipseSearch {
   using Shape = EllipseModel;
   static constexpr size_t kSampleSize = 5, kLeastInWindow = 5;
+  static constexpr double kMostLoss = 0.38;  // three fifths of a three-lobed rim lose 0.42
 
   double radius;
 
@@ -45,6 +46,9 @@ struct EllipseSearch {
   }
   bool IsInlier(const EllipseModel& ellipse, PointDouble p) const {
     return ellipse.SquaredDistance(p) <= radius * radius;
+  }
+  static EllipseModel Fitted(std::span<const PointDouble> points) {
+    return FitEllipseDirect(points);
   }
   // Falls from all points to half of them by trial 1501; results depend on it.
   static double EnoughAt(int32_t trial) {
@@ -101,11 +105,7 @@ void FitEllipseRobust(std::span<const PointFloat> points, const FitEllipseOption
   const EllipseSearch search{radius};
   auto consensus = FindConsensus(set, trials, search);
   if (!consensus) return;
-  if (set.size() > kSampleSize) {
-    const EllipseModel fitted = FitEllipseDirect(set.points);
-    if (const auto closer = FindCloserConsensus(set, all, fitted, trials, search))
-      consensus = closer;
-  }
+  if (const auto rim = FindRim(set, all, search)) consensus = rim;
 
   const size_t mostFits = std::clamp<size_t>((set.size() - kSampleSize) / 2, 1, trials);
   const double minimumScore = std::max(options.minimumScore / 1000, kLeastRobustScore);

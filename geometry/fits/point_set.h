@@ -24,9 +24,9 @@ struct PointSet {
   size_t size() const { return points.size(); }
 
   // Returns the generator, to go on drawing from.
-  WichmannHillState Shuffle() {
-    WichmannHillState random = SeedWichmannHill(kFitSeed);
-    ShuffleWithWichmannHill(points, random, indices);
+  RandomPositions Shuffle() {
+    RandomPositions random(kFitSeed, size());
+    for (size_t i = 0; i < size(); ++i) Swap(i, random.Next());
     return random;
   }
   void Swap(size_t i, size_t j) {
@@ -49,16 +49,14 @@ struct PointSet {
   void KeepIf(auto keep) {
     size_t kept = 0;
     for (size_t i = 0; i < size(); ++i) {
-      if (keep(points[i])) Swap(kept++, i);
+      const bool isKept = keep(points[i]);
+      points[kept] = points[i];
+      indices[kept] = indices[i];
+      kept += isKept;
     }
     Truncate(kept);
   }
 };
-
-// In [0, count).
-inline size_t DrawPosition(WichmannHillState& random, size_t count) {
-  return size_t(WichmannHillRandom(random) * double(count));
-}
 
 inline bool AreFinitePoints(std::span<const PointFloat> points) {
   return std::ranges::all_of(points, IsFinitePoint);

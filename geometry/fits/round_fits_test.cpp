@@ -201,7 +201,9 @@ TEST(RoundFits, LieOnTheRimAndNotBetweenItAndAChip) {
     double chipped, depth, outOfRound;
     uint32_t kept;
   };
-  for (const Case& c : {Case{0.2, 5, 0, 96}, Case{0.2, -5, 0, 96}, Case{0, 0, 1.5, 120}}) {
+  for (const Case& c : {Case{0.2, 5, 0, 96}, Case{0.2, -5, 0, 96}, Case{0.2, 4, 0, 96},
+                        Case{0.3, 6, 0, 84}, Case{0, 0, 1.5, 120}}) {
+    SCOPED_TRACE(testing::Message() << c.chipped << ' ' << c.depth);
     Points points = PointsAlong(120, 0.1, [&](double t) {
       const double radius =
           60 - (t < c.chipped ? c.depth : 0) + c.outOfRound * std::cos(4 * pi * t);
@@ -216,6 +218,21 @@ TEST(RoundFits, LieOnTheRimAndNotBetweenItAndAChip) {
     EXPECT_NEAR(circle.radius, 60, 0.1);
     EXPECT_THAT(circle.centre, NearPoint({200, 100}, 0.1f));
     EXPECT_THAT(ellipse.centre, NearPoint({200, 100}, 0.1f));
+  }
+}
+
+// An ellipse that follows two of the lobes closely would leave the third one far behind.
+TEST(EllipseFit, StaysOnARimWithThreeLobes) {
+  for (const double height : {0.025, 0.033}) {  // a share of the radius
+    const Points points = PointsAlong(120, 0.1, [&](double t) {
+      const double stretch = 1 + height * std::cos(6 * pi * t);
+      return PointDouble{200 + 80 * stretch * std::cos(2 * pi * t),
+                         100 + 50 * stretch * std::sin(2 * pi * t)};
+    });
+    EllipseFit ellipse;
+    ASSERT_EQ(FitEllipseDispatch(points, kRobust, ellipse), kSuccess);
+    EXPECT_THAT(ellipse.centre, NearPoint({200, 100}, 2));
+    EXPECT_NEAR(std::sqrt(ellipse.area / pi), std::sqrt(80 * 50), 1);
   }
 }
 

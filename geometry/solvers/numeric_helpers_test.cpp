@@ -41,10 +41,11 @@ TEST(NumericHelpers, TheRandomSequenceIsFixed) {
   for (double draw : {0.45754078980155555, 0.8887497989838475, 0.3476756095403435})
     EXPECT_EQ(WichmannHillRandom(state), draw);
 
-  Values items{10, 11, 12};
-  std::vector<uint32_t> indices{0, 1, 2};
-  state = SeedWichmannHill(kFitSeed);
-  ShuffleWithWichmannHill(items, state, indices);  // the partners are 1, 2 and 1
-  EXPECT_EQ(items, (Values{11, 10, 12}));
-  EXPECT_EQ(indices, (std::vector<uint32_t>{1, 0, 2}));
+  // Many at once are the same.
+  for (const size_t count : {3, 1000000}) {
+    state = SeedWichmannHill(kFitSeed);
+    RandomPositions positions(kFitSeed, count);
+    for (int i = 0; i < 100; ++i)
+      ASSERT_EQ(positions.Next(), size_t(WichmannHillRandom(state) * double(count))) << i;
+  }
 }

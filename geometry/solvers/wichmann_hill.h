@@ -4,8 +4,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <iterator>
-#include <utility>
 
 struct WichmannHillState {
   uint32_t s0, s1, s2;
@@ -25,14 +23,25 @@ inline double WichmannHillRandom(WichmannHillState& state) {
   return sum - int(sum);
 }
 
-// Reorders two lists of one length alike. Each partner is drawn from all positions, which is not
-// quite uniform; the results of the fits depend on this very order.
-template <class Items, class Indices>
-void ShuffleWithWichmannHill(Items&& items, WichmannHillState& state, Indices&& indices) {
-  const size_t count = std::size(items);
-  for (size_t i = 0; i < count; ++i) {
-    const auto partner = size_t(WichmannHillRandom(state) * double(count));
-    std::swap(items[i], items[partner]);
-    std::swap(indices[i], indices[partner]);
+// Positions in a list of `count`, each from one draw of the generator. Vector code makes many at
+// once, in a fraction of the time.
+class RandomPositions {
+ public:
+  static constexpr size_t kBlock = 32;
+
+  RandomPositions(uint32_t seed, size_t count)
+      : state_(SeedWichmannHill(seed)), count_(double(count)) {}
+
+  size_t Next() {
+    if (next_ == kBlock) DrawBlock();
+    return block_[next_++];
   }
-}
+
+ private:
+  void DrawBlock();
+
+  WichmannHillState state_;
+  double count_;
+  size_t next_ = kBlock;
+  int32_t block_[kBlock];
+};

@@ -90,9 +90,10 @@ typedef struct FittedEllipse2 {
 OVRA_API int ovraFitEllipse(const PointFloat* points, int32_t count, FittedEllipse* ellipse);
 
 /* The same with a score, and without outliers if asked; that search needs 17 points, and when it
- * finds no ellipse the report is all 0. A chip over a tenth of the rim is left out, but one over a
- * fifth can pull the ellipse by 2 pixels, and one over three tenths by 4. NULL options are the
- * defaults. Release the report with ovraDispose. */
+ * finds no ellipse the report is all 0. Chips over a fifth of the rim are left out from a depth of
+ * 4 / 3 of the `pixelRadius` on, and over three tenths from 5 / 3 on; shallower ones pull the
+ * ellipse by as much as they are deep. NULL options are the defaults. Release the report with
+ * ovraDispose. */
 OVRA_API FittedEllipse2* ovraFitEllipse2(const PointFloat* points, int32_t count,
                                          const FitEllipseOptions* options);
 

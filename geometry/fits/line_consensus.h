@@ -1,0 +1,9 @@
+// The search for a line among outliers: lines through two random points compete for the most
+// points.
+#pragma once
+
+#include "geometry/fits/point_set.h"
+
+// Leaves in `set` the points that lie within `radius` of the line that it finds, in a new order.
+// False when there is no such line, and the order alone has changed.
+bool KeepLineConsensus(PointSet& set, double radius);

@@ -1,0 +1,126 @@
+// The search for a circle or an ellipse along a rim with chips or burrs. Midway between the rim and
+// a chip lies a shape that has both within the radius, and a search for the most inliers takes it.
+#pragma once
+
+#include "geometry/fits/consensus.h"
+#include "platform/services/runtime/status.h"
+
+// Looks for the shape that most of the points lie close to. A Search has, besides what
+// FindConsensus needs:
+//   Fitted(points)   the shape of least squares; throws when there is none
+//   kMostLoss        up to which mean loss of all points a shape is that of the rim
+template <class Search>
+class RimSearch {
+ public:
+  using Shape = typename Search::Shape;
+
+  // The points are in random order.
+  RimSearch(const PointSet& points, const Search& search)
+      : set_(points), points_(points.points), search_(search), close_(search) {
+    close_.radius *= Closeness::kRadius;
+  }
+
+  // Chips mostly lie together: then the points outside some arc are all of the rim. Others are left
+  // to chance.
+  std::optional<Shape> Run() {
+    constexpr size_t kArcs = 10;
+    constexpr int32_t kTrials = 50;
+    const std::vector<PointDouble> ring = TwiceRoundTheRim();
+    for (size_t i = 0; i < kArcs; ++i)
+      Try(Fitted(std::span(ring).subspan(i * points_.size() / kArcs, points_.size() * 3 / 5)));
+    if (IsRim()) return best_;
+
+    PointSet inliers = set_;
+    best_.reset();
+    loss_ = double(points_.size());
+    Try(FindConsensus(inliers, kTrials, close_));
+    return IsRim() ? best_ : std::nullopt;
+  }
+
+ private:
+  std::vector<PointDouble> TwiceRoundTheRim() const {
+    const PointDouble middle = CentroidOf(points_);
+    std::vector<std::pair<double, PointDouble>> byAngle;
+    byAngle.reserve(points_.size());
+    for (const PointDouble p : points_)
+      byAngle.emplace_back(std::atan2(p.y - middle.y, p.x - middle.x), p);
+    std::ranges::sort(byAngle, {}, [](const auto& entry) { return entry.first; });
+    std::vector<PointDouble> ring;
+    ring.reserve(2 * points_.size());
+    for (int round = 0; round < 2; ++round)
+      for (const auto& entry : byAngle) ring.push_back(entry.second);
+    return ring;
+  }
+
+  static std::optional<Shape> Fitted(std::span<const PointDouble> points) {
+    std::optional<Shape> shape;
+    if (points.size() > Search::kSampleSize)
+      (void)StatusOf([&] { shape = Search::Fitted(points); });
+    return shape;
+  }
+
+  // Keeps the shape if it has less loss than the best. The loss is a sum of squared distances in
+  // which a point that is not close counts for 1; the number of close points does not tell a rim
+  // from a shape that leans towards a chip.
+  bool Try(const std::optional<Shape>& shape) {
+    if (!shape) return false;
+    const double unit = close_.radius * close_.radius;
+    double loss = 0;
+    for (size_t i = 0; i < points_.size() && loss < loss_; ++i)
+      loss += std::min(1.0, shape->SquaredDistance(points_[i]) / unit);
+    if (!(loss < loss_)) return false;
+    best_ = shape;
+    loss_ = loss;
+    return true;
+  }
+
+  // Before it judges the best shape, it fits it to its close points as long as that lessens the
+  // loss.
+  bool IsRim() {
+    if (!best_) return false;
+    std::vector<PointDouble> close;
+    do {
+      close.clear();
+      std::ranges::copy_if(points_, std::back_inserter(close),
+                           [&](PointDouble p) { return close_.IsInlier(*best_, p); });
+    } while (Try(Fitted(close)));
+    const auto inliers =
+        std::ranges::count_if(points_, [&](PointDouble p) { return search_.IsInlier(*best_, p); });
+    return loss_ <= Search::kMostLoss * double(points_.size()) &&
+           Closeness{close.size(), size_t(inliers), points_.size()}.IsCertain();
+  }
+
+  const PointSet& set_;
+  const std::span<const PointDouble> points_;
+  const Search& search_;
+  Search close_;
+  std::optional<Shape> best_;
+  double loss_ = double(points_.size()) / 2;  // more is not worth a closer look
+};
+
+// Where the inliers that a first search left in `set` do not lie close to one shape, looks for a
+// rim. If there is one, `set` gets its inliers among all `points`.
+template <class Search>
+std::optional<typename Search::Shape> FindRim(PointSet& set, const PointSet& points,
+                                              const Search& search) {
+  if (set.size() <= Search::kSampleSize) return {};
+  Search narrow = search;
+  narrow.radius *= Closeness::kRadius;
+  const auto fitted = Search::Fitted(set.points);
+  const auto close =
+      std::ranges::count_if(set.points, [&](PointDouble p) { return narrow.IsInlier(fitted, p); });
+  if (!Closeness{size_t(close), set.size(), points.size()}.IsDoubtful()) return {};
+
+  // Every n-th of many points tells as much, and leaves out no part of the rim.
+  constexpr size_t kEnough = 256;
+  const size_t step = (points.size() + kEnough - 1) / kEnough;
+  PointSet some = points;
+  for (size_t i = 0; i * step < points.size(); ++i) some.Swap(i, i * step);
+  some.Truncate((points.size() + step - 1) / step);
+  some.Shuffle();
+  const auto rim = RimSearch<Search>(some, search).Run();
+  if (!rim) return {};
+  set = points;
+  set.KeepIf([&](PointDouble p) { return search.IsInlier(*rim, p); });
+  return rim;
+}
