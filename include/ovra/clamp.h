@@ -51,7 +51,7 @@ typedef struct ClampMaxReport {
  * measurement system; NULL is a system of zeros. An object that is thinner than 5 pixels anywhere
  * between two jaws is not measured. The angle is that of the hull, which is made of whole pixels
  * unless the curves are subpixel ones: on long straight sides the distance can be a pixel or two
- * off, and the angle 3 degrees, where subpixel curves leave 0.2; on sides of 24 rows it is 6, and
+ * off, and the angle 3 degrees, where subpixel curves leave 0.2; on sides of 24 rows it is 7, and
  * 0.6. The image is written only for its overlay. Release the report with ovraDispose. Nothing to
  * measure is a failure: NoCurveFound, ClampNoEdges or ClampNoEdgesWithinAngle.
  *
