@@ -1,11 +1,12 @@
 #include "calibration/learning/dots.h"
 
+#include <numbers>
+#include <optional>
 #include <set>
 
 #include "geometry/scatter.h"
 #include "operators/pixelwise/threshold.h"
 #include "particles/encoding/encoding.h"
-#include "platform/services/regions/angles.h"
 
 namespace Calibration {
 namespace {
@@ -21,91 +22,119 @@ GridDot DotOf(PixelRuns runs) {
   return {sum / double(PixelCountOf(runs)), bounds};
 }
 
-// One direction of the grid, at the dot in the middle.
-struct GridAxis {
-  PointDouble unit;
-  double ratio;  // its spacing over the other's, at least 1
-
-  // Whether a dot lies this way: within 20 degrees, but along the wider spacing within 0.6 of the
-  // angle at which the dot beside the next one is seen.
-  bool LeadsTo(PointDouble offset, double distance) const {
-    static const double kWidest = std::cos(ToRadians(20));
-    return std::abs(Dot(unit, offset)) >
-           distance * std::max(kWidest, std::cos(0.6 * std::atan(1 / ratio)));
-  }
+// The way to the next dot in a row and in a column.
+struct GridSteps {
+  PointDouble row, column;
 };
 
-struct GridBasis {
-  GridAxis x, y;
-  double spacing;  // the lesser one
-};
-
-// From one dot to the next in its row or column.
-struct GridLink {
+struct GridPlace {
   uint32_t dot;
-  Point_struct move;
-  double length;
-
-  bool IsInColumn() const { return move.x == 0; }
+  int column, row;
+  GridSteps steps;  // as found at the dot that led here
 };
 
-GridBasis EstimateGridBasis(const Points& dots, const PointIndex& index, PointDouble seed) {
+// The ways from a dot to the nearest one, and to the nearest that lies across from that, or else
+// the one that does so best. None where another particle has the same centre.
+std::optional<GridSteps> StepsAt(const Points& dots, const PointIndex& index, PointDouble seed) {
   constexpr double kAcross = 0.34;  // within 20 degrees of a right angle, since a tilt skews a grid
-  const auto unitTo = [&](const Neighbour& n) {
-    return (dots[n.index] - seed) / std::sqrt(n.squaredDistance);
-  };
   const Neighbour nearest = index.Around(seed, 1)[0];
-  ThrowUnless(nearest.squaredDistance > 0, kCalibrationTooFewPoints);
-  // The nearest dot that lies across the way to that one, or else the one that does so best.
+  if (nearest.squaredDistance == 0) return {};
+  const PointDouble one = dots[nearest.index] - seed;
   std::pair<double, Neighbour> across = {kTop<double>, nearest};
   for (uint32_t i = 0; i < dots.size(); ++i) {
-    const Neighbour other = {SquaredLength(dots[i] - seed), i};
+    const PointDouble way = dots[i] - seed;
+    const Neighbour other = {SquaredLength(way), i};
     if (other.squaredDistance == 0 || i == nearest.index) continue;
-    const double cosine = std::abs(Dot(unitTo(nearest), unitTo(other)));
+    const double cosine =
+        std::abs(Dot(one, way)) / std::sqrt(nearest.squaredDistance * other.squaredDistance);
     across = std::min(across, {cosine < kAcross ? 0 : cosine, other});
   }
-  const double spacing = std::sqrt(nearest.squaredDistance);
-  GridAxis x = {unitTo(nearest), 1};
-  GridAxis y = {unitTo(across.second),
-                std::max(1., std::sqrt(across.second.squaredDistance) / spacing)};
-  if (!(std::abs(x.unit.x) > std::abs(x.unit.y))) std::swap(x, y);
-  if (x.unit.x < 0) x.unit = -1 * x.unit;
-  if (y.unit.y < 0) y.unit = -1 * y.unit;
-  return {x, y, spacing};
+  // Where the next dot across is missing, one beside it may have been taken, or one in the same row
+  // where there is no other row.
+  PointDouble two = dots[across.second.index] - seed;
+  two = two - std::round(Dot(one, two) / nearest.squaredDistance) * one;
+  if (4 * SquaredLength(two) < nearest.squaredDistance) two = QuarterTurnClockwise(one);
+  GridSteps steps = std::abs(one.x) > std::abs(one.y) ? GridSteps{one, two} : GridSteps{two, one};
+  if (steps.row.x < 0) steps.row = -1 * steps.row;
+  if (steps.column.y < 0) steps.column = -1 * steps.column;
+  return steps;
 }
 
-// One to the nearest dot in each of the four directions, unless that is too far.
-std::vector<GridLink> LinksFrom(const Points& dots, const PointIndex& index, const GridBasis& basis,
-                                PointDouble from) {
-  constexpr double kMostStretch = 1.8;
-  const double wanted = 2 * std::ceil(std::max(basis.x.ratio, basis.y.ratio)) + 6;
-  const auto neighbours = index.Around(from, size_t(std::min(wanted, double(dots.size()))));
-  const double limit =
-      kMostStretch * std::min(basis.spacing, std::sqrt(neighbours[0].squaredDistance));
-  std::vector<GridLink> links;
-  bool taken[2][2] = {};
-  for (const auto [squaredDistance, dot] : neighbours) {
-    const double distance = std::sqrt(squaredDistance);
-    const PointDouble offset = dots[dot] - from;
-    const bool inColumn = basis.y.LeadsTo(offset, distance);
-    const GridAxis& axis = inColumn ? basis.y : basis.x;
-    if (!axis.LeadsTo(offset, distance)) continue;
-    const int sign = Dot(axis.unit, offset) > 0 ? 1 : -1;
-    if (std::exchange(taken[inColumn][sign > 0], true) || distance > axis.ratio * limit) continue;
-    links.push_back({dot, inColumn ? Point_struct{0, sign} : Point_struct{sign, 0}, distance});
+// Up to four dots one step away, nearest first.
+std::vector<GridPlace> PlacesBeside(const GridPlace& from, const Points& dots,
+                                    const PointIndex& index) {
+  // In steps. From a quarter on, steps over every other dot would also take in those between.
+  constexpr double kFarthestMiss = 0.24;
+  const PointDouble here = dots[from.dot];
+  const auto [row, column] = from.steps;
+  const double most = kFarthestMiss * std::abs(Cross(row, column));
+  GridSteps steps = from.steps;
+  std::vector<std::pair<Neighbour, GridPlace>> found;
+  for (const bool inRow : {true, false}) {
+    PointDouble& step = inRow ? steps.row : steps.column;
+    PointDouble sum = {0, 0};
+    int count = 0;
+    for (const int sign : {1, -1}) {
+      const PointDouble wanted = here + sign * (inRow ? row : column);
+      const uint32_t dot = index.Nearest(wanted).index;
+      const PointDouble miss = dots[dot] - wanted, way = dots[dot] - here;
+      if (std::abs(Cross(miss, row)) > most || std::abs(Cross(miss, column)) > most) continue;
+      sum = sum + sign * way;
+      ++count;
+      found.push_back({{SquaredLength(way), dot},
+                       {dot, from.column + sign * inRow, from.row + sign * !inRow, {}}});
+    }
+    if (count) step = sum / count;
   }
-  return links;
+  std::ranges::sort(found, {}, [](const auto& next) { return next.first; });
+  std::vector<GridPlace> places;
+  for (auto& [distance, place] : found) {
+    place.steps = steps;
+    places.push_back(place);
+  }
+  return places;
 }
 
-// Whether a link leads across a missing dot, and so is about twice as long as those beside it.
-bool SkipsADot(std::span<const std::vector<GridLink>> links, uint32_t from, const GridLink& link) {
-  constexpr double kLongest = 1.5;
-  const auto isShorter = [&](const GridLink& other) {
-    return other.IsInColumn() == link.IsInColumn() && link.length > kLongest * other.length;
-  };
-  return std::ranges::any_of(links[from], [&](const GridLink& beside) {
-    return isShorter(beside) || std::ranges::any_of(links[beside.dot], isShorter);
-  });
+// Spreads out from one dot. With `onlyFromWithin` that dot must have all four neighbours.
+std::vector<GridPlace> NumberFrom(uint32_t seed, const Points& dots, const PointIndex& index,
+                                  bool onlyFromWithin) {
+  const std::optional<GridSteps> steps = StepsAt(dots, index, dots[seed]);
+  if (!steps) return {};
+  std::vector<GridPlace> places = {{seed, 0, 0, *steps}};
+  std::set<std::pair<int, int>> used = {{0, 0}};
+  std::vector<bool> placed(dots.size());
+  placed[seed] = true;
+  for (size_t next = 0; next < places.size(); ++next) {
+    const std::vector<GridPlace> beside = PlacesBeside(places[next], dots, index);
+    if (onlyFromWithin && next == 0 && beside.size() < 4) return {};
+    for (const GridPlace& place : beside) {
+      if (placed[place.dot] || !used.emplace(place.column, place.row).second) continue;
+      placed[place.dot] = true;
+      places.push_back(place);
+    }
+  }
+  return places;
+}
+
+// Begins at the dot in the middle. Where that is a blemish, or has lost its neighbours, little can
+// be reached from it, and others are tried.
+std::vector<GridPlace> NumberMostDots(const Points& dots) {
+  constexpr size_t kMostSeeds = 100;
+  const PointIndex index(dots);
+  const PointDouble middle = CentroidOf(dots);
+  std::vector<Neighbour> seeds;
+  for (uint32_t i = 0; i < dots.size(); ++i) seeds.push_back({SquaredLength(dots[i] - middle), i});
+  std::ranges::sort(seeds);
+  std::vector<GridPlace> best;
+  for (const bool onlyFromWithin : {true, false}) {
+    for (size_t i = 0; i < seeds.size(); i += 1 + seeds.size() / kMostSeeds) {
+      std::vector<GridPlace> places = NumberFrom(seeds[i].index, dots, index, onlyFromWithin);
+      if (places.size() > best.size()) best = std::move(places);
+      if (best.size() > dots.size() * 3 / 4) return best;
+    }
+    if (!best.empty()) break;
+  }
+  return best;
 }
 
 }  // namespace
@@ -118,9 +147,10 @@ std::vector<GridDot> ExtractGridDots(const GRImage_struct* image, const ROI_stru
   ThrowIfError(ThresholdImpl(image, binary, {range.minimum, range.maximum, 1, true}));
   const ParticleEncoding encoding(binary, {.roi = roi, .rejectBorder = onlyWholeDots});
   const ParticleRuns& particles = encoding.particles();
-  double total = 0;
-  for (int32_t i = 0; i < particles.count(); ++i) total += double(PixelCountOf(particles[i]));
-  const double least = onlyWholeDots ? std::min(total / particles.count() / 4, kNeverASpeck) : 0;
+  double total = 0;  // a label or a frame counts no more than a large dot
+  for (int32_t i = 0; i < particles.count(); ++i)
+    total += std::min(double(PixelCountOf(particles[i])), 4 * kNeverASpeck);
+  const double least = onlyWholeDots ? total / particles.count() / 4 : 0;
   std::vector<GridDot> dots;
   for (int32_t i = 0; i < particles.count(); ++i) {
     if (double(PixelCountOf(particles[i])) >= least) dots.push_back(DotOf(particles[i]));
@@ -129,34 +159,12 @@ std::vector<GridDot> ExtractGridDots(const GRImage_struct* image, const ROI_stru
 }
 
 PointPairList AssignGridPositions(const std::vector<GridDot>& found, PointDouble step) {
-  struct Place {
-    uint32_t dot;
-    int column, row;
-  };
   Points dots;
   for (const GridDot& dot : found) dots.push_back(dot.centre);
-  const PointIndex index(dots);
-  const uint32_t seed = index.Nearest(CentroidOf(dots)).index;
-  const GridBasis basis = EstimateGridBasis(dots, index, dots[seed]);
-  std::vector<std::vector<GridLink>> links;
-  for (const PointDouble& dot : dots) links.push_back(LinksFrom(dots, index, basis, dot));
-  std::vector<Place> places = {{seed, 0, 0}};
-  std::set<std::pair<int, int>> used = {{0, 0}};
-  std::vector<bool> placed(dots.size());
-  placed[seed] = true;
-
   PointPairList pairs;
-  for (size_t next = 0; next < places.size(); ++next) {
-    const Place from = places[next];
-    pairs.Add(dots[from.dot], {from.column * step.x, from.row * step.y});
-    for (const GridLink& link : links[from.dot]) {
-      const Place to = {link.dot, from.column + link.move.x, from.row + link.move.y};
-      if (placed[to.dot] || SkipsADot(links, from.dot, link)) continue;
-      if (!used.emplace(to.column, to.row).second) continue;
-      placed[to.dot] = true;
-      places.push_back(to);
-    }
-  }
+  for (const GridPlace& place : NumberMostDots(dots))
+    pairs.Add(dots[place.dot], {place.column * step.x, place.row * step.y});
+  ThrowUnless(pairs.size() > 0, kCalibrationTooFewPoints);
   return pairs;
 }
 

@@ -94,7 +94,8 @@ TEST(GridLearning, TellsTheNextDotOfATiltedOblongOrWornGrid) {
     int rowsApart;
     bool worn;  // dots are missing on both sides of some others, of the middle one too
   };
-  for (const Case& c : {Case{0.55, 1, false}, {0.2, 3, false}, {0.55, 1, true}, {0.2, 3, true}}) {
+  for (const Case& c :
+       {Case{0.55, 1, false}, {0.2, 3, false}, {0.4, 3, false}, {0.55, 1, true}, {0.2, 3, true}}) {
     for (double way = 0.3; way < 6; way += 1.6) {
       const TargetScene scene = {.columns = 31,
                                  .rows = 25,
@@ -113,6 +114,32 @@ TEST(GridLearning, TellsTheNextDotOfATiltedOblongOrWornGrid) {
           ovraLearnCalibrationGrid(image, nullptr, nullptr, &grid, &kAtFirstDot, &kDark, nullptr));
       const PointDouble origin = scene.middle() - RealWorldOf(image, scene.ToPixel(scene.middle()));
       EXPECT_LT(scene.Miss(image, origin), 0.2) << c.tilt << ", " << c.rowsApart << " at " << way;
+    }
+  }
+}
+
+// Drawn at each of the middle dots, one of which the others are numbered from.
+TEST(GridLearning, ABlemishCostsNoMoreThanTheDotsThatItHides) {
+  struct Blemish {
+    const char* name;
+    bool (*covers)(double x, double y);  // in pixels from a dot; the next ones are 24 away
+  };
+  const Blemish blemishes[] = {
+      {"ring", [](double x, double y) { return std::abs(std::hypot(x, y) - 10) < 1.5; }},
+      {"speck", [](double x, double y) { return std::hypot(x - 10, y - 9) < 4; }},
+      {"bridge", [](double x, double y) { return std::abs(x) < 2 && y > 0 && y < 24; }},
+      {"logo", [](double x, double y) { return std::abs(x) < 40 && std::abs(y) < 20; }},
+  };
+  const TargetScene scene = {.columns = 7, .rows = 9, .pitch = 24, .tiltX = 0, .tiltY = 0};
+  const TestImage target = scene.Picture();
+  for (const auto& [name, covers] : blemishes) {
+    for (int dot = 0; dot < 9; ++dot) {
+      const PointDouble at = scene.ToPixel({10. * (2 + dot % 3), 10. * (3 + dot / 3)});
+      const TestImage image = GeneratedImage<PixelU8>(320, 240, [&](int x, int y) {
+        return covers(x - at.x, y - at.y) ? uint8_t{40} : target.at<PixelU8>(x, y);
+      });
+      EXPECT_EQ(LearnGrid(image, {}), kSuccess) << name << " at dot " << dot;
+      EXPECT_LT(scene.Miss(image), 0.2) << name << " at dot " << dot;
     }
   }
 }

@@ -8,10 +8,11 @@ OVRA_BEGIN
 /* ---- The first generation ---- */
 
 /* Finds a grid of dots in a U8, I16 or U16 image and learns from it: a perspective from at least 4,
- * microplanes from at least 9. Dots that touch the border and specks are left out. Rows and columns
- * must keep within 20 degrees of their directions at the middle dot. Square grids may then be
- * tilted by up to 33 degrees. One with steps of 1 : 2 is misnumbered at times from about 25 degrees
- * on, and one of 1 : 3 from about 15 on: lengths are up to 28 % off, at a quality of 995 or more.
+ * microplanes from at least 9. Dots that touch the border and specks are left out, and so is what
+ * lies off the grid: a ring, a scratch or a label costs the dots that it hides. Letters as large as
+ * the dots can pass for those under a label, and put lengths up to 4 % off. Square grids may be
+ * tilted by up to 33 degrees, and those with steps of 1 : 2 or 1 : 3 by up to 25. Beyond that some
+ * are misnumbered: lengths are up to 28 % off, at a quality of 995 or more.
  *
  * `roi` limits the search and becomes the user region. The origin of `system` is a pixel; with both
  * coordinates negative it is the first dot of the leftmost column. NULL stands for: the whole
