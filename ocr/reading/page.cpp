@@ -75,9 +75,9 @@ Paper Page::Outside() const {
   if (region_.IsUpright()) return {paper_};  // clipped to the image
   if (settings_.strategy == OVRA_OCR_COLOR)
     return {PaperOf(settings_.colour, region_.image()->type)};
-  const bool fixed =
-      settings_.strategy == OVRA_OCR_GLOBAL && settings_.thresholdMode == OVRA_OCR_FIXED;
-  return {paper_, /*isMeasured=*/!fixed};
+  const bool global = settings_.strategy == OVRA_OCR_GLOBAL;
+  return {paper_, /*isMeasured=*/!global || settings_.thresholdMode != OVRA_OCR_FIXED,
+          /*isForShare=*/global && settings_.thresholdMethod == kByShare};
 }
 
 // Colours for the colour strategy; the local one takes 16 bits as they are, unless they are turned.

@@ -127,6 +127,38 @@ TEST(TextRegion, BeyondTheImageThereIsPaperAndPrintAtItsRimStays) {
       ElementsAre(std::array{9, 9, 17, 29}, std::array{25, 9, 33, 29}, std::array{41, 9, 49, 29}));
 }
 
+TEST(ReadText, OutlinesLieOnTheCharactersWhicheverWayTheRegionIsTurned) {
+  const TestImage bar = Boxes(60, 40, {{24, 10, 30, 30}});
+  TextReader reader;
+  for (const int side : {30, 31}) {
+    for (const int degrees : {0, 90, 180, 270}) {
+      const AutoROI region =
+          RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {12, 5, 12 + side, 5 + side, degrees * 1000}}});
+      const auto report = reader.Read(bar, region);
+      const std::span<const int32_t> words = ContourWords(report->outlines->first);
+      EXPECT_THAT((std::array{words[0] + words[2], words[1] + words[3]}),
+                  ElementsAre(24 + 30, 10 + 30))
+          << side << ", " << degrees;
+    }
+  }
+}
+
+TEST(ReadText, StrokesKeepTheirWidthBesideADarkTable) {
+  // Two bars with soft sides on a label, whose table ends close around it.
+  const TestImage label = GeneratedImage<PixelU8>(60, 40, [](int x, int y) {
+    const int table = 40, paper = 190, soft = 75;
+    if (x < 6 || y < 6 || x >= 54 || y >= 34) return table;
+    const int inBar = (x + 4) % 20;  // 0 to 5
+    if (y < 10 || y >= 30 || x < 16 || x >= 42 || inBar > 5) return paper;
+    return inBar == 0 || inBar == 5 ? soft : table;
+  });
+  TextReader reader;
+  reader.threshold.rejectBorder = true;
+  const AutoROI beyond = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {0, 0, 62, 40, 180'000}}});
+  EXPECT_THAT(BoxesOf(*reader.Read(label, beyond)),
+              ElementsAre(std::array{20, 10, 26, 30}, std::array{40, 10, 46, 30}));
+}
+
 TEST(ReadText, TakesDeepAndColourImages) {
   TextReader reader = TrainedOnDots();
   for (const double degrees : {0, 20}) {
@@ -289,6 +321,10 @@ TEST(ReadText, ComputesThresholdsByBlocks) {
   EXPECT_EQ(reader.Read(image, RegionOf({{OVRA_CONTOUR_RECT, {6, 0, 14, 4}}}))->count, 0u);
   reader.threshold.mode = OVRA_OCR_NONLINEAR;
   EXPECT_EQ(reader.Read(image, nullptr)->characters[1].upperThreshold, 101u);
+
+  // All that reaches into the third block is three pixels of a foot.
+  EXPECT_THAT(BoxesOf(*reader.Read(Boxes(41, 30, {{12, 5, 18, 25}, {18, 24, 23, 25}}), nullptr)),
+              ElementsAre(std::array{12, 5, 23, 25}));
 }
 
 TEST(ReadText, ShortestCutPartsTouchingCharacters) {

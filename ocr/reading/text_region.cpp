@@ -76,11 +76,26 @@ struct Sample {
   uint8_t level;
 };
 
+double LevelAt(int percent, std::span<Sample> samples) {
+  const auto sample = samples.begin() + std::ssize(samples) * percent / 100;
+  std::ranges::nth_element(samples, sample, {}, &Sample::level);
+  return sample->level;
+}
+
 // Bold print in a tight region is half of it, but not three quarters.
 double PaperLevel(std::span<Sample> samples, bool bright) {
-  const auto paper = samples.begin() + std::ssize(samples) * (bright ? 3 : 1) / 4;
-  std::ranges::nth_element(samples, paper, {}, &Sample::level);
-  return paper->level;
+  return LevelAt(bright ? 75 : 25, samples);
+}
+
+// Where print and a dark table around the label take more than a quarter, a threshold by share ends
+// a fifth of the way from the ink to the brightest level. If that is only the paper's, strokes get
+// thin; as much brighter than the paper as the ink is darker, it keeps them.
+double LevelForShare(std::span<Sample> samples, bool bright) {
+  const double paper = PaperLevel(samples, bright), ink = LevelAt(bright ? 5 : 95, samples);
+  const auto printed = std::ranges::count_if(samples, [&](const Sample& sample) {
+    return std::abs(sample.level - ink) < std::abs(sample.level - paper);
+  });
+  return 4 * printed > std::ssize(samples) ? 2 * paper - ink : paper;
 }
 
 double MeanPlace(std::span<const Sample> samples, int Sample::*axis) {
@@ -115,7 +130,8 @@ class LightAlong {
 
 // Gives what lies outside the image the level that paper would have there. Filled with black and
 // with white, the picture differs at those pixels alone.
-void ContinuePaper(Plane<uint8_t> picture, GreyPlane onWhite, bool bright) {
+void ContinuePaper(Plane<uint8_t> picture, GreyPlane onWhite, const Paper& paper) {
+  const bool bright = paper.level != 0;
   const int width = picture.width, height = picture.height;
   const auto isInside = [&](int x, int y) { return picture(x, y) == onWhite(x, y); };
   std::vector<Sample> samples;
@@ -125,7 +141,8 @@ void ContinuePaper(Plane<uint8_t> picture, GreyPlane onWhite, bool bright) {
   }
   if (samples.empty()) return;
   const LightAlong alongX(&Sample::x, samples, bright), alongY(&Sample::y, samples, bright);
-  const double middle = PaperLevel(samples, bright) + 0.5;
+  const double middle =
+      0.5 + (paper.isForShare ? LevelForShare(samples, bright) : PaperLevel(samples, bright));
   std::vector<float> levels(width);
   for (int x = 0; x < width; ++x) levels[x] = float(middle + alongX.At(x));
   for (int y = 0; y < height; ++y) {
@@ -167,6 +184,9 @@ TextRegion::TextRegion(const GRImage_struct* image, const ROIContour_struct* con
   const PointDouble half = SizeOf(bounds_) / 2;
   origin_ = PixelCentre({bounds_.left, bounds_.top}) + half -
             TurnedCounterClockwise(half, degrees() / kDecimalDegreesPerRadian);
+  // Within half a pixel of upside down, the picture starts with the rectangle's own last pixel.
+  const PointDouble beyond = origin_ - PixelCentre({bounds_.right, bounds_.bottom});
+  if (std::abs(beyond.x) < 0.5 && std::abs(beyond.y) < 0.5) origin_ = origin_ - PointDouble{1, 1};
 }
 
 TextRegion TextRegion::Of(const GRImage_struct* image, const ROI_struct* roi,
@@ -208,7 +228,7 @@ void TextRegion::Resample(const GRImage_struct* source, Point_struct sourceCorne
   const AutoGRImage onWhite(OVRA_IMAGE_U8);
   sample(onWhite, 255);
   sample(picture, 0);
-  ContinuePaper(WritablePixelsOf<PixelU8>(picture), PixelsOf<PixelU8>(onWhite), paper.level != 0);
+  ContinuePaper(WritablePixelsOf<PixelU8>(picture), PixelsOf<PixelU8>(onWhite), paper);
 }
 
 GreyPlane TextRegion::Greys(GRImage_struct* storage, Paper paper) const {

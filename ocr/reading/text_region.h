@@ -29,6 +29,7 @@ struct Paper {
   // The light goes on there as it falls on the rest, instead; the level then only tells bright
   // paper, of 255, from dark.
   bool isMeasured = false;
+  bool isForShare = false;  // the threshold goes by the share of ink
 };
 
 class TextRegion {

@@ -297,7 +297,7 @@ std::optional<GreyRange> BarePaperInUnevenLight(GreyPlane pixels, bool darkChara
     const int top = pixels.height * y / rows, bottom = pixels.height * (y + 1) / rows;
     const GreyPlane part = pixels.part(left, top, right - left, bottom - top);
     if (!BarePaper(HistogramInEvenLight(part), darkCharacters, faintestPrint)) return std::nullopt;
-    papers.push_back(PaperLevels(SampledHistogram(part)));
+    papers.push_back(PaperLevels(SampledHistogram(part, /*step=*/1)));
   }
   std::ranges::sort(papers, {}, &GreyRange::lower);
   GreyRange all = papers[0];
