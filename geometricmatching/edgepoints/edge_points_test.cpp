@@ -526,6 +526,49 @@ TEST(EdgePoints, VotesAgreeWithThePlainRule) {
   }
 }
 
+TEST(EdgePoints, VotesInAWindowAgreeWithThePlainRule) {
+  std::mt19937 random(3);
+  const auto below = [&](int end) { return int(random() % end); };
+  std::vector<GHTTemplateLevel::Entry> entries(150);
+  for (auto& entry : entries) entry = {below(5 * kTableCount), {below(21) - 10, below(21) - 10}};
+  GHTTemplateLevel level;
+  level.AddPose({}, entries);
+  for (const int count : {0, 5, 300}) {
+    std::vector<Voter> voters(count);
+    for (Voter& voter : voters) voter = {below(40), below(40), below(6)};
+    const Point_struct corner{12, 9};
+    uint32_t cells[2][9 * 7] = {};
+    WindowVotes(voters).AddTo({cells[0], 9, 9, 7}, corner, level.Pose(0));
+    for (const auto [x, y, bin] : voters) {
+      for (const auto [dx, dy] : level.Pose(0).Tables(bin, 0, kTableCount)) {
+        const int column = x + dx - corner.x, row = y + dy - corner.y;
+        if (column >= 0 && column < 9 && row >= 0 && row < 7) ++cells[1][row * 9 + column];
+      }
+    }
+    EXPECT_TRUE(std::ranges::equal(cells[0], cells[1])) << count;
+  }
+}
+
+TEST(GeometricMatches, CorrelateWithWhatTheImageShowsAndZerosBeyond) {
+  const TestImage scene = BracketScene(90, 70, {{{45, 35}, 20, 0.4}}, 9);
+  const GreyPlane pixels = PixelsOf<PixelU8>(scene);
+  const TemplateSize size{60, 52};
+  const TemplateSamples samples = SampleTemplatePoints(pixels.part(10, 10, 60, 52), {});
+  for (const PointFloat at : {PointFloat{45, 35}, {3, 60}, {88.5f, -2}, {500, 35}}) {
+    GeometricMatch match{at, 33, 1.1f};
+    std::vector<float> found;
+    for (const Point_struct point : samples.points)
+      found.push_back(int(
+          BilinearOrZero(pixels, Placement(match)(PixelCentre(point) - size.ReferencePoint()))));
+    NormalizeSamples(found);
+    const double expected =
+        std::inner_product(found.begin(), found.end(), samples.values.begin(), 0.0);
+    Correlator{pixels, samples, size, {}}.Score(match);
+    EXPECT_NEAR(match.correlationScore, 1000 * std::abs(expected), 1e-3) << at.x;
+    EXPECT_EQ(match.contrastReversed, expected < 0) << at.x;
+  }
+}
+
 TEST(PositionIndex, RunsByRowAndColumnDownToTheLastRow) {
   const EdgePointIndex index(
       {{{10.4, 2}, 0}, {{9.6, 2}, 1}, {{3, 9}, 2}, {{4, 2}, 3}, {{11, 2}, 4}}, 10);

@@ -28,6 +28,7 @@ static void ExchangeFields(PropertyExchange& exchange, CoverageCurve& curve) {
   exchange(curve.points, curve.directions, curve.centroid);
   ExchangeKnown(exchange, {uint32_t(curve.points.size())});
   RequireSound(curve.points.size() == curve.directions.size());
+  if (exchange.IsLoading()) curve.FindWays();
 }
 
 namespace GHT {

@@ -92,6 +92,7 @@ CoverageCurve FinalScoreDataOf(const ModelCurve& curve, PointDouble centre) {
   data.centroid = PolarPoint::Of(centroid - centre);
   for (size_t i = 0; i + kSampleStep <= points.size(); i += kSampleStep)
     data.points.push_back(PolarPoint::Of(points[i] - centroid));
+  data.FindWays();
   return data;
 }
 

@@ -12,12 +12,14 @@ constexpr double kNoLimit = -1;
 bool HasClosePose(const GeometricMatch& a, const GeometricMatch& b, const DuplicateLimits& limits) {
   if (limits.distance == kNoLimit && limits.angle == kNoLimit && limits.scale == kNoLimit)
     return false;
-  const double scaleGap = std::max((b.scale - a.scale) / a.scale, (a.scale - b.scale) / b.scale);
+  const auto scaleGap = [&] {
+    return std::max((b.scale - a.scale) / a.scale, (a.scale - b.scale) / b.scale);
+  };
   return (limits.distance == kNoLimit ||
           PointLength(ToDouble(a.position) - ToDouble(b.position)) < limits.distance) &&
          (limits.angle == kNoLimit || limits.angle >= 360 ||
           std::abs(SignedAngle(a.angle - b.angle)) < WithinOneTurn(limits.angle)) &&
-         (limits.scale == kNoLimit || scaleGap < limits.scale * 0.01);
+         (limits.scale == kNoLimit || scaleGap() < limits.scale * 0.01);
 }
 
 // Whether their boxes are more than a pixel apart, as those of most pairs are.
@@ -54,7 +56,7 @@ void KeepLeading(Matches& matches, size_t count, double share) {
   std::erase_if(matches, [&](const GeometricMatch& match) { return match.score < least; });
 }
 
-void SetCandidateCorners(Matches& matches, TemplateSize size) {
+void SetCandidateCorners(std::span<GeometricMatch> matches, TemplateSize size) {
   for (GeometricMatch& match : matches)
     match.corners = ComputeRotatedRectCorners(match.position, size.width, size.height,
                                               float(ToRadians(match.angle)), match.scale);

@@ -22,7 +22,7 @@ bool IsOcclusionAdmitted(const auto& setup, const GeometricMatch& match) {
 void SortByScore(Matches& matches);
 // Keeps the first `count`, at least one, and those with at least `share` of the last one's score.
 void KeepLeading(Matches& matches, size_t count, double share);
-void SetCandidateCorners(Matches& matches, TemplateSize size);
+void SetCandidateCorners(std::span<GeometricMatch> matches, TemplateSize size);
 
 // Drops each match for which repeats(kept, match) holds with an earlier one that was kept.
 template <class Match>

@@ -1,8 +1,7 @@
 #include "geometricmatching/scoring/pose_scores.h"
 
-#include <numeric>
-
 #include "platform/kernels/numbers.h"
+#include "platform/kernels/vector_sums.h"
 #include "platform/services/regions/raster.h"
 
 namespace GeometricMatching {
@@ -115,15 +114,53 @@ bool HasEdgeOnOval(GreyPlane edges, PointDouble at, std::span<const Point_struct
   return false;
 }
 
+KERNEL void Normalize(float* samples, size_t count) {
+  const double mean = SumInLanes(count, [=](size_t i) { return double{samples[i]}; }) / count;
+  const double squares =
+      SumInLanes(count, [=](size_t i) { return (samples[i] - mean) * (samples[i] - mean); });
+  const double factor = squares > 0 ? 1 / std::sqrt(squares) : 1;
+  LANES for (size_t i = 0; i < count; ++i) samples[i] = float((samples[i] - mean) * factor);
+}
+
+KERNEL double SumOfProducts(const float* a, const float* b, size_t count) {
+  return SumInLanes(count, [=](size_t i) { return double{a[i] * b[i]}; });
+}
+
+constexpr size_t kSamplesOfABlock = 128;
+
+// What BilinearOrZero gives for each point of a block, cut to a whole grey level.
+KERNEL void SampleGreys(GreyPlane image, const PointDouble* points, size_t count, float* greys) {
+  if (image.width < 2 || image.height < 2) {
+    std::fill_n(greys, count, 0.f);
+    return;
+  }
+  const double right = image.width - 1, bottom = image.height - 1;
+  int columns[kSamplesOfABlock], rows[kSamplesOfABlock];
+  uint32_t corners[kSamplesOfABlock];
+  // Points outside read pixels at the border, and become 0 in the end.
+  const auto before = [](double at, double end) { return int(std::min(at > 0 ? at : 0, end - 1)); };
+  LANES for (size_t i = 0; i < count; ++i) {
+    columns[i] = before(points[i].x, right), rows[i] = before(points[i].y, bottom);
+  }
+  for (size_t i = 0; i < count; ++i) {
+    const uint8_t* upper = &image(columns[i], rows[i]);
+    const uint8_t* lower = upper + image.step;
+    corners[i] = upper[0] | upper[1] << 8 | lower[0] << 16 | uint32_t{lower[1]} << 24;
+  }
+  LANES for (size_t i = 0; i < count; ++i) {
+    const auto corner = [four = corners[i]](int place) { return int(four >> 8 * place & 255); };
+    const auto [x, y] = points[i];
+    const double along = x - columns[i], down = y - rows[i];
+    const double upper = corner(0) + along * (corner(1) - corner(0));
+    const double lower = corner(2) + along * (corner(3) - corner(2));
+    const bool inside = (x >= 0) & (y >= 0) & (x < right) & (y < bottom);
+    greys[i] = float(int(inside ? upper + down * (lower - upper) : 0));
+  }
+}
+
 }  // namespace
 
-void NormalizeSamples(std::span<float> samples) {
-  const double mean = std::accumulate(samples.begin(), samples.end(), 0.0) / samples.size();
-  double squares = 0;
-  for (const float sample : samples) squares += (sample - mean) * (sample - mean);
-  const double factor = squares > 0 ? 1 / std::sqrt(squares) : 1;
-  for (float& sample : samples) sample = float((sample - mean) * factor);
-}
+void NormalizeSamples(std::span<float> samples) { Normalize(samples.data(), samples.size()); }
 
 TemplateSamples SampleTemplatePoints(GreyPlane pixels, GreyPlane mask) {
   const uint64_t area = uint64_t(pixels.width) * pixels.height;
@@ -140,23 +177,29 @@ TemplateSamples SampleTemplatePoints(GreyPlane pixels, GreyPlane mask) {
 }
 
 double Correlator::Correlation(const GeometricMatch& match, size_t step) const {
+  constexpr size_t kBlock = kSamplesOfABlock;
   const Placement place = PlacementForPixels(match, size);
-  std::vector<PointDouble> points(DivideRoundingUp(samples.points.size(), step));
-  for (size_t i = 0; i < points.size(); ++i)
-    points[i] = place(PixelCentre(samples.points[i * step]) - size.ReferencePoint());
-  if (SearchesCorrectedImage(view) && !IsIdentityPose(match, size)) {
-    if (view.IsMirrored()) {
-      for (PointDouble& point : points) point.y = view.GetImageHeight() - point.y;
+  const bool corrected = SearchesCorrectedImage(view) && !IsIdentityPose(match, size);
+  const size_t count = DivideRoundingUp(samples.points.size(), step);
+  std::vector<float> found(count), expected(count);
+  PointDouble points[kBlock];
+  for (size_t first = 0; first < count; first += kBlock) {
+    const std::span block(points, std::min(kBlock, count - first));
+    for (size_t i = 0; i < block.size(); ++i) {
+      const size_t sample = (first + i) * step;
+      points[i] = place(PixelCentre(samples.points[sample]) - size.ReferencePoint());
+      expected[first + i] = samples.values[sample];
     }
-    view.Convert(points, Towards::kPixels, WorldUnits::kCorrectedPixels);
+    if (corrected) {
+      if (view.IsMirrored()) {
+        for (PointDouble& point : block) point.y = view.GetImageHeight() - point.y;
+      }
+      view.Convert(block, Towards::kPixels, WorldUnits::kCorrectedPixels);
+    }
+    SampleGreys(image, points, block.size(), &found[first]);
   }
-  std::vector<float> found(points.size());
-  for (size_t i = 0; i < points.size(); ++i)
-    found[i] = float(int(BilinearOrZero(image, points[i])));
   NormalizeSamples(found);
-  double sum = 0;
-  for (size_t i = 0; i < found.size(); ++i) sum += found[i] * samples.values[i * step];
-  return sum;
+  return SumOfProducts(found.data(), expected.data(), count);
 }
 
 void Correlator::Score(GeometricMatch& match) const {
@@ -190,15 +233,14 @@ float EdgeProximityScore(GreyPlane targetEdges, GreyPlane templateEdges,
   return count ? float(sum * 1000 / count) : 0;
 }
 
+void CoverageCurve::FindWays() {
+  ways.clear();
+  for (const PolarPoint& point : points) ways.push_back(point.Direction());
+}
+
 CoverageScorer::CoverageScorer(GreyPlane targetEdges, std::span<const CoverageCurve> curves)
-    : targetEdges_(targetEdges) {
-  for (const CoverageCurve& curve : curves) {
-    std::vector<Ray> rays;
-    rays.reserve(curve.points.size());
-    for (const PolarPoint& point : curve.points) rays.push_back({point.Direction(), point.radius});
-    total_ += rays.size();
-    curves_.push_back({curve.centroid.Vector(), std::move(rays)});
-  }
+    : targetEdges_(targetEdges), curves_(curves) {
+  for (const CoverageCurve& curve : curves) total_ += curve.points.size();
 }
 
 void CoverageScorer::Score(GeometricMatch& match) const {
@@ -207,11 +249,11 @@ void CoverageScorer::Score(GeometricMatch& match) const {
   const int radius = int(length / 2);
   const std::vector<Point_struct> oval = GetOvalCoordinates(-radius, -radius, radius, radius);
   double missing = 0, matched = 0, sum = 0;
-  for (const Curve& curve : curves_) {
-    const PointDouble centroid = place(curve.centroid);
-    for (const auto& [direction, radiusOfPoint] : curve.rays) {
-      const PointDouble ray = place.scale * place.turn(direction);
-      const PointDouble at = centroid + radiusOfPoint * ray;
+  for (const CoverageCurve& curve : curves_) {
+    const PointDouble centroid = place(curve.centroid.Vector());
+    for (size_t i = 0; i < curve.points.size(); ++i) {
+      const PointDouble ray = place.scale * place.turn(curve.ways[i]);
+      const PointDouble at = centroid + curve.points[i].radius * ray;
       std::optional<int> distance;
       if (LiesOn(targetEdges_, at.x, at.y)) {
         distance = NearestEdgeAlongLines(targetEdges_, at, length * ray);

@@ -54,27 +54,23 @@ struct CoverageCurve {
   std::vector<PolarPoint> points;    // about the centroid
   std::vector<uint32_t> directions;  // of the points; the score does not read them
   PolarPoint centroid;               // about the reference point
+  std::vector<PointDouble> ways;     // unit vectors from the centroid to the points
+
+  // Once the points are known. Each search would take longer for it than for the scores.
+  void FindWays();
 };
 // How much of a template's curves lies on the target's edges, for any number of poses.
 class CoverageScorer {
  public:
+  // The curves know their ways, and outlive the scorer.
   CoverageScorer(GreyPlane targetEdges, std::span<const CoverageCurve> curves);
 
   // Sets score, edge fit score and occlusion.
   void Score(GeometricMatch& match) const;
 
  private:
-  struct Ray {
-    PointDouble direction;
-    double length;
-  };
-  struct Curve {
-    PointDouble centroid;
-    std::vector<Ray> rays;
-  };
-
   GreyPlane targetEdges_;
-  std::vector<Curve> curves_;
+  std::span<const CoverageCurve> curves_;
   double total_ = 0;  // points of all curves
 };
 

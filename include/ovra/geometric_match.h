@@ -25,8 +25,8 @@
  *                                  not found   at a wrong turn   over 1 off   time
  *   defaults                       0.4 %       0.3 %             2 %          1
  *   the five                       none        none              0.3 %        2
- *   80 to 120 percent, defaults    0.3 %       3 %               2 %          2
- *   80 to 120 percent, the five    none        0.2 %             0.6 %        6
+ *   80 to 120 percent, defaults    0.3 %       3 %               2 %          3
+ *   80 to 120 percent, the five    none        0.2 %             0.6 %        9
  *
  * "Off" is in pixels or degrees. A `subsamplingFactor` of 1 only takes longer. Keep the two factors
  * with the other three, or repeats of the strongest part fill the lists as soon as several are

@@ -35,17 +35,7 @@ KERNEL int64_t Sum(const int16_t* values, size_t count) {
 }
 
 KERNEL double DotProduct(const float* a, const float* b, size_t count) {
-  constexpr size_t kLanes = 16;
-  double sums[kLanes] = {};
-  size_t first = 0;
-  for (; first + kLanes <= count; first += kLanes) {
-    LANES_ROLLED for (size_t i = 0; i < kLanes; ++i) sums[i] += double{a[first + i]} * b[first + i];
-  }
-  for (size_t i = 0; first + i < count; ++i) sums[i] += double{a[first + i]} * b[first + i];
-  for (size_t half = kLanes / 2; half > 0; half /= 2) {
-    for (size_t i = 0; i < half; ++i) sums[i] += sums[i + half];
-  }
-  return sums[0];
+  return SumInLanes(count, [=](size_t i) { return double{a[i]} * b[i]; });
 }
 
 }  // namespace

@@ -28,6 +28,7 @@ void BuildEdgeModels(GreyPlane pixels, ImageTemplateModelGHTData& model) {
     curve.points.push_back(PolarPoint::Of(at - centroid));
     curve.directions.push_back(*direction);
   }
+  curve.FindWays();
 }
 
 void Learn(const GRImage_struct* image, const CurveOptions& options,

@@ -130,8 +130,25 @@ std::vector<Peak> BestPeaksOfRow(const Search& search, const PoseGrid& poses, in
   return all;
 }
 
+// Unlike the coarse search, a refinement reaches the last column and row of an odd image.
+Point_struct RefinedExtent(const Search& search, const GHTTemplateLevel& level) {
+  return {DivideRoundingUp(search.Extent().x, int(level.factor)),
+          DivideRoundingUp(search.Extent().y, int(level.factor))};
+}
+
+WindowVotes VotesNear(const Search& search, const GHTTemplateLevel& level,
+                      const EdgePointIndex& edges, Point_struct cell) {
+  const auto [width, height] = RefinedExtent(search, level);
+  const int reach = search.VoterReach() / int(level.factor);
+  return WindowVotes(
+      VotersIn(edges, {std::max(1, cell.x - reach), std::max(1, cell.y - reach)},
+               {std::min(width - 2, cell.x + reach), std::min(height - 2, cell.y + reach)},
+               search.setup.options.contrastMode));
+}
+
+// `votes` are those near the candidate's cell.
 void RefineCandidate(const Search& search, const GHTTemplateLevel& level, const PoseGrid& poses,
-                     const EdgePointIndex& edges, GeometricMatch& candidate) {
+                     const WindowVotes& votes, Point_struct at, GeometricMatch& candidate) {
   constexpr int kWidestWindow = 17;
   const GHT_MatchSetupData& setup = search.setup;
   const double scaleReach = search.ScaleStride() * kScalePerRow;
@@ -142,20 +159,12 @@ void RefineCandidate(const Search& search, const GHTTemplateLevel& level, const 
       (setup.ScaleInvariant() && (low != 1 || high != 1)) || SearchesCorrectedImage(search.view);
   const int side = wide ? kWidestWindow : search.Mode() == kBalancedSearch ? 9 : 5, half = side / 2;
 
-  const auto [x, y] = CellOf(candidate, level);
-  // Unlike the coarse search, this one reaches the last column and row of an odd image.
-  const int width = DivideRoundingUp(search.Extent().x, int(level.factor));
-  const int height = DivideRoundingUp(search.Extent().y, int(level.factor));
-  const int reach = search.VoterReach() / int(level.factor);
-  const std::vector<Voter> voters =
-      VotersIn(edges, {std::max(1, x - reach), std::max(1, y - reach)},
-               {std::min(width - 2, x + reach), std::min(height - 2, y + reach)},
-               setup.options.contrastMode);
+  const auto [width, height] = RefinedExtent(search, level);
   uint32_t cells[kWidestWindow * kWidestWindow];
   const std::span counts(cells, side * side);
-  const Point_struct corner{std::max(0, x - half), std::max(0, y - half)};
-  const Plane<uint32_t> window{cells, side, std::min(width, x + half + 1) - corner.x,
-                               std::min(height, y + half + 1) - corner.y};
+  const Point_struct corner{std::max(0, at.x - half), std::max(0, at.y - half)};
+  const Plane<uint32_t> window{cells, side, std::min(width, at.x + half + 1) - corner.x,
+                               std::min(height, at.y + half + 1) - corner.y};
 
   const int angleReach = setup.RotationInvariant() ? search.AngleStep() / 2 : 0;
   const int middle = int(candidate.angle);
@@ -165,7 +174,7 @@ void RefineCandidate(const Search& search, const GHTTemplateLevel& level, const 
       const int angle = (middle + k + 360) % 360;
       if (!poses.learnt()[angle]) continue;
       std::ranges::fill(counts, 0);
-      VoteIntoRegion(poses.At(row, angle), voters, corner, window);
+      votes.AddTo(window, corner, poses.At(row, angle));
       const auto largest = std::max_element(counts.rbegin(), counts.rend());
       if (*largest < best) continue;
       best = *largest;
@@ -245,8 +254,24 @@ void RefineGHTCandidatesOnLevel(const Search& search, const GHTTemplateLevel& le
                                 const EdgePointIndex& edges, Matches& candidates) {
   const PoseGrid poses(search, level);
   const size_t work = level.pointCount * kWorkOfAVoter * 10;
-  ParallelRows(int(candidates.size()), work, [&](int begin, int end) {
-    for (int i = begin; i < end; ++i) RefineCandidate(search, level, poses, edges, candidates[i]);
+  // The turns of a part mostly share a cell, and so their voters.
+  struct Placed {
+    Point_struct cell;
+    GeometricMatch* candidate;
+    auto Place() const { return std::pair(cell.y, cell.x); }
+  };
+  std::vector<Placed> placed;
+  for (GeometricMatch& candidate : candidates)
+    placed.push_back({CellOf(candidate, level), &candidate});
+  std::ranges::sort(placed, {}, &Placed::Place);
+  ParallelRows(int(placed.size()), work, [&](int begin, int end) {
+    std::optional<WindowVotes> votes;
+    for (int i = begin; i < end; ++i) {
+      const auto& [cell, candidate] = placed[i];
+      if (i == begin || placed[i].Place() != placed[i - 1].Place())
+        votes = VotesNear(search, level, edges, cell);
+      RefineCandidate(search, level, poses, *votes, cell, *candidate);
+    }
   });
   SortByScore(candidates);
   SetCandidateCorners(candidates, search.model.size);

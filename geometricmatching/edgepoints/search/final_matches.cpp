@@ -63,6 +63,9 @@ bool IsNearDuplicateMatch(const GeometricMatch& a, const GeometricMatch& b, doub
 // The score tells how near the edges lie that were found, and not how many were not.
 float ScoreOfAllEdges(const GeometricMatch& match) { return match.score * (100 - match.occlusion); }
 
+// Then no ScoreOfAllEdges is higher.
+bool ShowsWholeEdge(const GeometricMatch& match) { return match.score >= 1000 && !match.occlusion; }
+
 // Whether two matches lie on one part, which looks much the same at both angles.
 class OtherTurns {
  public:
@@ -103,7 +106,8 @@ bool IsAdmitted(const Search& search, const GeometricMatch& match) {
   return match.score >= search.minimumScore && IsOcclusionAdmitted(search.setup, match);
 }
 
-Matches Accept(const Search& search, const Matches& candidates, const OtherTurns& areTurns) {
+Matches Accept(const Search& search, std::span<const GeometricMatch> candidates,
+               const OtherTurns& areTurns) {
   Matches accepted;
   for (const GeometricMatch& match : candidates) {
     if (!IsAdmitted(search, match)) continue;
@@ -172,7 +176,7 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
 
   const auto across = WaysAcrossEdges(points, PartnerRule::kSameDirection);
   const CoverageScorer scorer(targetEdges, model.edgeModels);
-  ForEachInParallel(candidates, points.size() * 10'000, [&](GeometricMatch& match) {
+  const auto refine = [&](GeometricMatch& match) {
     if (!options.skipPoseRefinement) {
       const bool reversed = options.contrastMode == kEitherContrast
                                 ? correlator.IsPolarityReversed(match)
@@ -192,19 +196,36 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
     }
     addScores(match, mix.proximity, mix.correlation);
     match.score = mix.Of(match);
-  });
+  };
+  const size_t workOfAMatch = points.size() * 10'000, count = candidates.size() - rivalOf.size();
   const OtherTurns areTurns(templateEdges, points, model.size);
-  const size_t count = candidates.size() - rivalOf.size();
-  for (size_t i = 0; i < rivalOf.size(); ++i) {
-    const GeometricMatch& rival = candidates[count + i];
-    GeometricMatch& candidate = candidates[rivalOf[i]];
-    if (ScoreOfAllEdges(rival) > ScoreOfAllEdges(candidate) &&
-        (areTurns(candidate, rival) || !IsAdmitted(search, candidate)))
-      candidate = rival;
+  const auto refineWithRivals = [&](size_t begin, size_t end) {
+    const std::span part = std::span(candidates).subspan(begin, end - begin);
+    ForEachInParallel(part, workOfAMatch, refine);
+    std::vector<size_t> open;  // the rivals that may still win
+    for (size_t i = 0; i < rivalOf.size(); ++i) {
+      if (rivalOf[i] >= begin && rivalOf[i] < end && !ShowsWholeEdge(candidates[rivalOf[i]]))
+        open.push_back(i);
+    }
+    ForEachInParallel(open, workOfAMatch, [&](size_t i) { refine(candidates[count + i]); });
+    for (const size_t i : open) {
+      const GeometricMatch& rival = candidates[count + i];
+      GeometricMatch& candidate = candidates[rivalOf[i]];
+      if (ScoreOfAllEdges(rival) > ScoreOfAllEdges(candidate) &&
+          (areTurns(candidate, rival) || !IsAdmitted(search, candidate)))
+        candidate = rival;
+    }
+    SetCandidateCorners(part, model.size);
+  };
+  // Mostly the leading candidates show whole parts, and then no other could take their place.
+  const std::span leading = std::span(candidates).first(std::min(search.matchCount, count));
+  refineWithRivals(0, leading.size());
+  Matches matches;
+  if (std::ranges::all_of(leading, ShowsWholeEdge)) matches = Accept(search, leading, areTurns);
+  if (matches.size() < search.matchCount) {
+    refineWithRivals(leading.size(), count);
+    matches = Accept(search, std::span(candidates).first(count), areTurns);
   }
-  candidates.resize(count);
-  SetCandidateCorners(candidates, model.size);
-  Matches matches = Accept(search, candidates, areTurns);
   ForEachInParallel(matches, model.correlation.points.size() * 100, [&](GeometricMatch& match) {
     addScores(match, options.computeEdgeProximityScore && !mix.proximity,
               options.computeCorrelationScore && !mix.correlation);

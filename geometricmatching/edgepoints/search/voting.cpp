@@ -59,6 +59,37 @@ struct SpreadKernels {
 template <int... kHalves>
 constexpr SpreadKernels kKernels[] = {{Spread<kHalves>::Add, Spread<kHalves>::Clear}...};
 
+constexpr int kLanes = WindowVotes::kLanes;
+constexpr auto kLaneBits = [] {
+  std::array<uint32_t, kLanes> bits;
+  for (int i = 0; i < kLanes; ++i) bits[i] = 1u << i;
+  return bits;
+}();
+
+// `blocks` holds the first block of each bin and the end; `allX` and `allY` hold their voters.
+KERNEL void AddVotes(PoseTables pose, const int* blocks, const int* allX, const int* allY,
+                     Plane<uint32_t> cells, Point_struct corner) {
+  const uint32_t width = cells.width, height = cells.height;
+  for (int bin = 0; bin < kBinCount; ++bin) {
+    for (const Point_struct offset : pose.Tables(bin, 0, kTableCount)) {
+      const int dx = offset.x - corner.x, dy = offset.y - corner.y;
+      for (int block = blocks[bin]; block < blocks[bin + 1]; ++block) {
+        const int *x = allX + block * kLanes, *y = allY + block * kLanes;
+        // Few of them reach the window, and which ones cannot be foreseen.
+        uint32_t inside = 0;
+        LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
+          const bool hits = (uint32_t(x[i] + dx) < width) & (uint32_t(y[i] + dy) < height);
+          inside |= hits ? kLaneBits[i] : 0;
+        }
+        for (; inside; inside &= inside - 1) {
+          const int i = std::countr_zero(inside);
+          ++cells(x[i] + dx, y[i] + dy);
+        }
+      }
+    }
+  }
+}
+
 // Of a plateau, only the first cell is one.
 bool IsLocalMaximum(const uint16_t* cell, ptrdiff_t step) {
   const uint16_t *above = cell - step, *below = cell + step;
@@ -75,7 +106,9 @@ int NeighbourhoodSum(const uint16_t* cell, ptrdiff_t step) {
 
 std::vector<Voter> VotersIn(const EdgePointIndex& edges, Point_struct low, Point_struct high,
                             uint32_t contrastMode) {
+  constexpr size_t kMostOfAPart = 512;  // nearly always
   std::vector<Voter> voters;
+  voters.reserve(kMostOfAPart);
   edges.ForEachIn(PixelCentre(low), PixelCentre(high), [&](const DirectedPoint& edge) {
     const int x = RoundedIndex(edge.at.x), y = RoundedIndex(edge.at.y);
     if (contrastMode != kReversedContrast)
@@ -86,16 +119,21 @@ std::vector<Voter> VotersIn(const EdgePointIndex& edges, Point_struct low, Point
   return voters;
 }
 
-void VoteIntoRegion(PoseTables pose, std::span<const Voter> voters, Point_struct corner,
-                    Plane<uint32_t> counts) {
-  if (counts.empty()) return;
+WindowVotes::WindowVotes(std::span<const Voter> voters) {
+  constexpr int kFarAway = std::numeric_limits<int>::min() / 2;  // fills up the last blocks
+  std::array<int, kBinCount> counts{};
+  for (const Voter& voter : voters) ++counts[voter.bin];
+  for (int bin = 0; bin < kBinCount; ++bin)
+    blocks_[bin + 1] = blocks_[bin] + DivideRoundingUp(counts[bin], kLanes);
+  x_.resize(size_t(blocks_.back()) * kLanes, kFarAway), y_.resize(x_.size(), kFarAway);
   for (const auto [x, y, bin] : voters) {
-    for (const auto [dx, dy] : pose.Tables(bin, 0, kTableCount)) {
-      const uint32_t column = x + dx - corner.x, row = y + dy - corner.y;
-      if ((column < uint32_t(counts.width)) & (row < uint32_t(counts.height))) [[unlikely]]
-        ++counts(column, row);
-    }
+    const int place = blocks_[bin] * kLanes + --counts[bin];
+    x_[place] = x, y_[place] = y;
   }
+}
+
+void WindowVotes::AddTo(Plane<uint32_t> cells, Point_struct corner, PoseTables pose) const {
+  if (!cells.empty()) AddVotes(pose, blocks_.data(), x_.data(), y_.data(), cells, corner);
 }
 
 Accumulator::Accumulator(int width, int height, int spread)

@@ -13,9 +13,20 @@ struct Voter {
 std::vector<Voter> VotersIn(const EdgePointIndex& edges, Point_struct low, Point_struct high,
                             uint32_t contrastMode);
 
-// Plain counts of all tables, added to `counts`, whose cell (0, 0) lies at `corner`.
-void VoteIntoRegion(PoseTables pose, std::span<const Voter> voters, Point_struct corner,
-                    Plane<uint32_t> counts);
+// Plain counts of all tables of one pose after another, in a small window.
+class WindowVotes {
+ public:
+  static constexpr int kLanes = 16;
+
+  explicit WindowVotes(std::span<const Voter> voters);
+  // The window's cell (0, 0) lies at the corner.
+  void AddTo(Plane<uint32_t> cells, Point_struct corner, PoseTables pose) const;
+
+ private:
+  // By bin, each in blocks of kLanes voters.
+  std::array<int, kBinCount + 1> blocks_{};
+  std::vector<int> x_, y_;
+};
 
 struct Peak {
   int32_t score, angle, y, x;
