@@ -52,7 +52,9 @@ ClosedCurveFeature::ClosedCurveFeature(const ModelCurve& closed)
       source(&closed),
       length(PolylineLength(closed.points)) {
   const NormalizedCurve dense(closed.points, closed.points.size());
-  location = dense.centroid, size = dense.norm;
+  location = dense.centroid;
+  // Not the norm itself, which grows with the number of points as well.
+  size = dense.norm / std::sqrt(double(closed.points.size()));
   strength = ShapeStrength(closed.points, length);
 }
 

@@ -14,7 +14,7 @@ struct ClosedCurveFeature final : Feature {
   NormalizedCurve curve;  // of kSampleCount points
   const ModelCurve* source;
   double length;  // PolylineLength
-  double size;    // the norm of as many equidistant points as the source has
+  double size;    // the root mean square of the outline's distance from the centroid
   int32_t symmetryOrder = 1;
 
   const ModelCurve* ScoredCurve() const override { return source; }

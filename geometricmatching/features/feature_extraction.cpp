@@ -36,7 +36,7 @@ void ExtractRectanglesOrLegs(const ModelCurve& curve, size_t firstArc, FeatureCo
 
 // Whether a flat or a notch, which the fit passes over, tells the turn of the outline.
 bool LeavesRoundShape(const ModelCurve& curve, const Circle& circle, bool learning) {
-  constexpr double kTolerance = 3;
+  constexpr double kTolerance = 2;
   const double leastShare = learning ? 0.03 : 0.015;  // noise must not part a flat from its partner
   const EllipseModel shape(circle.location, PolarPoint{1, circle.angle}.Vector(), circle.semiMajor,
                            circle.semiMinor);
@@ -70,6 +70,8 @@ void ExtractFromSegments(ModelCurve& curve, FeatureContainers& features,
   }
   RemoveLinesOnArcs(features.lines, firstLine, std::span(features.circles).subspan(firstCircle),
                     std::span(features.arcs).subspan(firstArc));
+  if (!table.learning && table.corners && features.circles.size() == firstCircle)
+    ExtractNotchedCircle(curve, features, table);
 }
 
 void Append(auto& list, auto& more) { std::ranges::move(more, std::back_inserter(list)); }

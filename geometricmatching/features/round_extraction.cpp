@@ -414,6 +414,15 @@ bool ExtractCircleFeature(const ModelCurve& curve, std::span<Corner> corners,
   return circle && AppendCircle(*circle, curve, corners, features, table);
 }
 
+void ExtractNotchedCircle(const ModelCurve& curve, FeatureContainers& features,
+                          const ExtractionOptionsTable& table) {
+  if (!table.circles || !curve.closed || curve.segments.size() < kLeastCircleSegments) return;
+  // The fits take long, and most outlines are too large or small.
+  if (!table.circles->check(PolylineLength(curve.points) / std::numbers::pi)) return;
+  if (const auto circle = FitNotchedOutline(curve))
+    AppendCircle(*circle, curve, std::span<Corner>(), features, table);
+}
+
 void ExtractConstCurveFeatures(const ModelCurve& curve, std::span<Corner> corners,
                                FeatureContainers& features, const ExtractionOptionsTable& table) {
   if (table.arcs || table.circles) ArcExtractor(curve, corners, features, table).Extract();

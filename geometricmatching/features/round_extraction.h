@@ -10,6 +10,11 @@ namespace GeometricMatching {
 bool ExtractCircleFeature(const ModelCurve& curve, std::span<Corner> corners,
                           FeatureContainers& features, const ExtractionOptionsTable& table);
 
+// For an image's outline that gave no circle, though its partner in the template may have done: a
+// notch leaves little between the two. It keeps its other features.
+void ExtractNotchedCircle(const ModelCurve& curve, FeatureContainers& features,
+                          const ExtractionOptionsTable& table);
+
 // `corners` are those between the curve's segments. An arc of over three quarters is appended as a
 // circle.
 void ExtractConstCurveFeatures(const ModelCurve& curve, std::span<Corner> corners,

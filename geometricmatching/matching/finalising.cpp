@@ -55,6 +55,24 @@ void SortByScoreAndEdge(const ImageTemplateModelData& data, const TargetModelDat
   });
 }
 
+// For each finds the turn that the image shows, and lets the whole edge choose between the two.
+void AddTurnsOfRoundPart(const MatchState& state, const TargetModelData& target,
+                         std::vector<Finalist>& finalists) {
+  constexpr size_t kWorkOfASweep = 100'000;
+  const RoundPart& part = *state.model.roundPart;
+  std::vector<Finalist> turned;
+  std::ranges::copy_if(finalists, std::back_inserter(turned),
+                       [&](const Finalist& f) { return part.CircleIn(f.leaf) != nullptr; });
+  if (turned.empty()) return;
+  const CoverageScorer scorer(target.EdgeImage(), {&part.offCircle, 1});
+  ForEachInParallel(turned, kWorkOfASweep, [&](Finalist& finalist) {
+    part.Turn(scorer, state.options, part.CircleIn(finalist.leaf)->target->location,
+              finalist.match);
+    SetCorners(finalist.match, state.model.data->templateSize);
+  });
+  finalists.insert(finalists.end(), turned.begin(), turned.end());
+}
+
 // Of those that share features or a place the best stays.
 std::vector<Finalist> DistinctMatches(const MatchState& state, const TargetModelData& target,
                                       std::span<const HypothesisSlot> verified) {
@@ -66,6 +84,7 @@ std::vector<Finalist> DistinctMatches(const MatchState& state, const TargetModel
     SetCorners(match, state.model.data->templateSize);
     distinct.push_back({match, slot.leaf});
   }
+  if (state.model.roundPart) AddTurnsOfRoundPart(state, target, distinct);
   SortByScoreAndEdge(*state.model.data, target, distinct);
   std::unordered_set<const Feature*> claimed;
   std::erase_if(distinct, [&](const Finalist& finalist) {

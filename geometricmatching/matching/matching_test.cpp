@@ -87,12 +87,18 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
     float range = 180;
   };
   const DrawnShape oval{DrawnShape::kEllipse, {}, 70, 50, 0};
+  const auto octagon = [](PointDouble p) {
+    const double x = std::abs(p.x), y = std::abs(p.y);
+    return std::max({x, y, (x + y) * std::sqrt(0.5)}) - 60;
+  };
   for (const Case& c :
        {Case{"square plate", DrawnShape{DrawnShape::kBox, {}, 60, 60, 0}, {{30, 0}, 16}},
         {"hexagon", HexagonOutline{{}, 60}, {{26, 0}, 13}},
         {"small cut disc", DiscOutline{{}, 50}, kNoHole, 38},
         {"large cut disc", DiscOutline{{}, 75}, kNoHole, 58},
         {"cut oval", oval, kNoHole, 59},
+        {"notched disc", DiscOutline{{}, 60}, {{60, 0}, 6}},
+        {"octagon", octagon, kNoHole, 99, 45},
         {"oval", oval, kNoHole, 99, 180},
         {"oval learnt standing", oval, kNoHole, 99, 360, 90, 30}}) {
     const auto draw = [&](int side, const BracketPose& pose, uint32_t seed) {
@@ -120,6 +126,45 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
       EXPECT_NEAR(std::remainder(matches[0].pixel.angle - angle, c.period), 0, 8);
     }
   }
+}
+
+TEST(FeatureMatching, FindsEveryOneOfSeveralRoundParts) {
+  const auto cutDisc = [](PointDouble p) { return std::max(PointLength(p) - 50, p.x - 38); };
+  const auto draw = [&](int width, int height, const std::vector<BracketPose>& poses, int seed) {
+    const auto nearest = [&](PointDouble pixel) {
+      double distance = 99;
+      for (const BracketPose& pose : poses) {
+        const GeometricMatching::Placement back({}, -pose.angle, 1 / pose.scale);
+        distance = std::min(distance, pose.scale * cutDisc(back(pixel - pose.at)));
+      }
+      return distance;
+    };
+    return PartImage(width, height, nearest, /*noise=*/3, seed);
+  };
+  const TestImage learnt = draw(140, 140, {{{70, 70}}}, 99);
+  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+  FeatureSearch search;
+  search.options.matchCount = 6;
+  for (int seed = 0; seed < 5; ++seed) {
+    std::vector<BracketPose> poses;
+    for (int i = 0; i < 6; ++i)
+      poses.push_back({{80.3 + 130 * (i % 3), 80.6 + 130 * (i / 3)}, 61.0 * i + 23 * seed});
+    const auto matches = search(draw(420, 290, poses, seed), learnt);
+    for (const BracketPose& pose : poses) {
+      EXPECT_TRUE(std::ranges::any_of(matches,
+                                      [&](auto& match) {
+                                        const PoseError error(match.pixel, pose);
+                                        return error.pixels < 1 && error.degrees < 3;
+                                      }))
+          << seed << ", " << pose.angle;
+    }
+  }
+
+  const BracketPose larger{{80.3, 80.6}, 100, 1.24};
+  search.options.mode += OVRA_GEOMETRIC_SCALE;
+  const auto matches = search(draw(160, 160, {larger}, 7), learnt);
+  ASSERT_EQ(matches.size(), 1u);
+  EXPECT_NEAR(matches[0].pixel.scale, 124, 1);
 }
 
 TEST(FeatureMatching, LearnsTheArcOfACutDiscAndFindsItsPartner) {

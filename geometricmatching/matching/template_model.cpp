@@ -49,7 +49,7 @@ VerificationList OrderFeaturesForVerification(const ImageTemplateModelData& data
 }  // namespace
 
 TemplateModel::TemplateModel(std::unique_ptr<ImageTemplateModelData> built)
-    : data(std::move(built)) {
+    : data(std::move(built)), roundPart(RoundPartOf(*data)) {
   for (size_t root = 0; root < data->usableFeatureCount; ++root)
     verificationLists.push_back(OrderFeaturesForVerification(*data, root));
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "geometricmatching/matching/relationship.h"
+#include "geometricmatching/matching/round_part.h"
 #include "geometricmatching/matching/template_data.h"
 
 namespace GeometricMatching {
@@ -24,6 +25,7 @@ struct TemplateModel {
 
   std::unique_ptr<const ImageTemplateModelData> data;
   std::vector<VerificationList> verificationLists;  // of the usable features; 0 is the anchor
+  std::optional<const RoundPart> roundPart;
 };
 
 }  // namespace GeometricMatching

@@ -1,4 +1,6 @@
 // The best hypotheses are held against the template's lines and against each other.
+#include <set>
+
 #include "geometricmatching/matching/search.h"
 
 namespace GeometricMatching {
@@ -9,9 +11,9 @@ namespace {
 size_t VerificationBudget(const MatchState& state, size_t open, size_t complete) {
   constexpr size_t kForManyComplete = 100;
   const MatchOptions& options = state.options;
-  // A part that looks much the same in several turns takes up one for each.
+  // A part that looks much the same in several turns, as a hexagon does, takes up one for each.
   const size_t count = options.matchCount;
-  size_t budget = options.OcclusionInvariant() ? 10 * count : 5 * count + 5;
+  size_t budget = options.OcclusionInvariant() ? 10 * count : 6 * count + 4;
   if (state.model.data->HasSeveralDistinctiveFeatures()) {
     if (options.OcclusionInvariant()) budget *= 2;
   } else {
@@ -75,9 +77,13 @@ void VerifyMatch(const MatchState& state, TargetFeatures& target, const Hypothes
   h.score = (lineScore * 0.8 + baseScore * 0.2) * 1000;
 }
 
-// A hypothesis that repeats another costs nothing of the budget.
+using CirclePairs = std::set<std::pair<size_t, const Feature*>>;
+
+// A hypothesis that repeats another costs nothing of the budget. A round part's turn is found
+// later, so one is enough for each of its circles and a partner of that, which then are in
+// `verified`.
 void VerifyList(const MatchState& state, TargetFeatures& target, HypothesisHeap& list,
-                size_t& budget, HypothesisHeap& final) {
+                size_t& budget, CirclePairs& verified, HypothesisHeap& final) {
   constexpr double kUnrefinedScaleSlack = 0.1;
   const std::vector<HypothesisSlot> slots = list.TakeBestFirst();
   for (auto next = slots.begin(); budget > 0 && next != slots.end();) {
@@ -85,11 +91,17 @@ void VerifyList(const MatchState& state, TargetFeatures& target, HypothesisHeap&
     for (; budget > 0 && next != slots.end(); ++next) {
       CompletePose(state, *next);
       const MatchHypothesis& pose = next->leaf->hypothesis;
-      if (!AngleAdmittedRadians(state.options, pose.angle) ||
-          !ScaleAdmitted(state.options, pose.scale, kUnrefinedScaleSlack) || !(pose.scale > 0))
+      const auto& roundPart = state.model.roundPart;
+      const HypothesisNode* circle = roundPart ? roundPart->CircleIn(next->leaf) : nullptr;
+      if (circle ? verified.contains({circle->feature, circle->target})
+                 : !AngleAdmittedRadians(state.options, pose.angle))
+        continue;
+      if (!ScaleAdmitted(state.options, pose.scale, kUnrefinedScaleSlack) || !(pose.scale > 0))
         continue;
       VerifyMatch(state, target, *next);
-      if (std::isfinite(pose.score)) batch.Push(*next), --budget;
+      if (!std::isfinite(pose.score)) continue;
+      batch.Push(*next), --budget;
+      if (circle) verified.insert({circle->feature, circle->target});
     }
     for (const HypothesisSlot& slot : batch.TakeBestFirst()) {
       const auto twin = std::ranges::find_if(final.slots(), [&](const HypothesisSlot& other) {
@@ -113,8 +125,9 @@ std::vector<HypothesisSlot> VerifyHypotheses(const MatchState& state, TargetFeat
   size_t budget =
       VerificationBudget(state, hypotheses.open.slots().size(), hypotheses.complete.slots().size());
   HypothesisHeap final(budget);
-  VerifyList(state, target, hypotheses.complete, budget, final);
-  VerifyList(state, target, hypotheses.open, budget, final);
+  CirclePairs verified;
+  VerifyList(state, target, hypotheses.complete, budget, verified, final);
+  VerifyList(state, target, hypotheses.open, budget, verified, final);
   return final.TakeBestFirst();
 }
 

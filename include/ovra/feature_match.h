@@ -17,12 +17,12 @@
  * - With rotation or scale switched on, a pose just outside the ranges is dropped: leave a margin.
  *   A part that looks the same in several turns may be reported in any of them. A hole of less
  *   than 12 pixels across is no feature, and a part whose turn shows in it alone may come half a
- *   turn off, at a score of 1000. An outline that stays within 3 pixels of a circle or an ellipse
- *   counts as one, so eggs come half a turn off, and octagons and gears with fine teeth at any
- *   angle: of 120 poses 45 were more than 4 degrees off, and 13 by edge points
- *   (ovraLearnGeometricPattern3). A round part whose turn shows in a notch or a flat alone is
- *   mostly some degrees off, and 29 of 300 with a notch were more than 25 off;
- *   ovra/geometric_match.h tells how to find its angle.
+ *   turn off, at a score of 1000. An outline that stays within 3 pixels of an ellipse counts as
+ *   one, so eggs come half a turn off; by edge points (ovraLearnGeometricPattern3) 236 of 240 were
+ *   right. A disc's flat or notch of less than 3 pixels may not be met.
+ * - With OVRA_GEOMETRIC_OCCLUSION, ovals and plain polygons are found while up to a fifth of their
+ *   outline is hidden. Beyond, take edge points: of 200 ovals that lacked 20 to 35 percent they
+ *   found 178 and features 105, and of 200 hexagons 195 and 108.
  *
  * For parts of plain outline, switch on OVRA_GEOMETRIC_OCCLUSION with a `maximumOcclusion` of 10.
  * It admits the same parts as without, and verifies more of them: of 500 poses of discs with three

@@ -10,8 +10,8 @@
  * Edge points are for parts of 20 pixels and more. For smaller ones use ovraMatchPattern4
  * (ovra/pattern_match.h) with its options 103 = 1 and 104 = 100: of 720 poses of parts 12 pixels
  * long, edge points miss 264 and turn 152 wrongly, and grey values turn 29. For a round part whose
- * turn shows in a notch alone, set the five options below: of 480 such angles they found all within
- * 10 degrees, the defaults 468, and feature templates 399.
+ * turn shows in a notch alone, take features (ovra/feature_match.h) or set the five options below:
+ * of 240 such angles features found 239 within 10 degrees, the five 237 and the defaults 220.
  *
  * The defaults for edge points are made for speed. TO FIND EVERY PART, SET THESE FIVE:
  *

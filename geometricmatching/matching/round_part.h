@@ -1,0 +1,24 @@
+// A part whose features all lie about the middle of a circle, as on a disc with a notch or a gear.
+// Their places do not tell its turn; only what lies off the circle does.
+#pragma once
+
+#include "geometricmatching/matching/hypothesis_heap.h"
+#include "geometricmatching/matching/template_data.h"
+
+namespace GeometricMatching {
+
+struct RoundPart {
+  std::vector<size_t> circles;  // about that middle, among the sorted features; also long arcs
+  CoverageCurve offCircle;      // the points that lie off the largest of them, about the middle
+
+  // The one in a chain of hypotheses that has such a circle, or null.
+  const HypothesisNode* CircleIn(const HypothesisNode* leaf) const;
+  // Turns the match about `middle`, within the ranges, to where most of those points meet edges.
+  void Turn(const CoverageScorer& scorer, const MatchOptions& options, PointDouble middle,
+            GeometricMatch& match) const;
+};
+
+// Nothing for other parts, and for discs and rings, which look the same in every turn.
+std::optional<RoundPart> RoundPartOf(const ImageTemplateModelData& data);
+
+}  // namespace GeometricMatching
