@@ -82,6 +82,7 @@ std::optional<RoundPart> RoundPartOf(const ImageTemplateModelData& data) {
   }
   if (part.offCircle.points.size() < kLeastPoints) return std::nullopt;
   part.offCircle.points = Thinned(part.offCircle.points);
+  part.offCircle.FindWays();
   return part;
 }
 
