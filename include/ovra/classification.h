@@ -74,9 +74,11 @@ typedef struct ClassificationReport_struct {
   /* The classification score, 0 to 1000: the lead over the runner-up, in distance or in votes. */
   float firstScore;
   /* The identification score, 0 to 1000: the likeness to the class. Nearest neighbours name a class
-   * for anything, so refuse unknown parts by this: known ones had 984 or more, others less than
-   * 700. It is 0 from the largest distance between two class means on, or with one class from 1 on.
-   * For "Unknown" it grows with the distance from the class. */
+   * for anything, so refuse unknown parts by this. Of three kinds of parts the known had 984 or
+   * more and others less than 700. The more kinds there are, the nearer an unknown part comes to
+   * one: of 20 shapes, 970 refused nine tenths of the unknown and one in 2000 known ones. It is 0
+   * from the largest distance between two class means on, or with one class from 1 on. For
+   * "Unknown" it grows with the distance from the class. */
   float secondScore;
   ClassScoreEntry_struct* classScores; /* of the classes that have samples */
   uint32_t classScoreCount;

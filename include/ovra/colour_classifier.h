@@ -3,7 +3,11 @@
  * A region of an RGB32 or HSL32 image is described by 520 features: 256 bins of hue and 256 of
  * saturation, each set summing to about 65535, and 8 of luminance that sum to an eighth of that. A
  * bin that holds more than 65,537 pixels wraps around to a small value: keep regions of even colour
- * below 256 x 256 pixels. Keep grey background out of them, as its hue is noise. */
+ * below 256 x 256 pixels. Keep grey background out of them, as its hue is noise.
+ *
+ * The bins are compared one by one, so take samples in all the light that will occur: where red and
+ * blue drifted by up to 9 %, nearest neighbours told 86 % of 13 plain colours right from samples in
+ * one light, and 96 % from 20 in many. The mean L*a*b* (ovraColorHistogram2, mode 4) told all. */
 #pragma once
 
 #include "ovra/classification.h"

@@ -52,9 +52,12 @@ typedef enum FlatFieldRejectionMethod_enum {
 
 /* Keeps dark objects, such as print, out of the fit. {1, 1, 2, 32, 32, 0.2} is a good start where
  * there are any. On a plain surface take {0}, which rejects nothing: the other then rejects noise,
- * and leaves the corners up to 9 grey levels off. Never NULL. Methods 1 and 2 need light that
- * changes much less within a window than the objects stand out, or its troughs are rejected too.
- * Method 1 keeps objects of less than half the others' contrast. */
+ * and leaves the corners up to 9 grey levels off. Never NULL.
+ *
+ * Make the window twice as wide as the widest object: the model was then up to 2 % off by method 1,
+ * and up to 99 % where the object was wider than the window. Within it the light must change much
+ * less than the objects stand out, or its troughs are rejected too. Method 1 keeps objects of less
+ * than half the others' contrast. */
 typedef struct FlatFieldRejectionOptions_struct {
   int32_t enabled;
   int32_t method;           /* FlatFieldRejectionMethod_enum */

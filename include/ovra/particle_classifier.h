@@ -30,7 +30,9 @@ typedef struct ParticleAutoThresholdOptions_struct {
   /* 0: particles reach from the threshold, at least `minimum`, to 255.
    * 1: from 0 to the threshold, at most `maximum`. */
   uint32_t polarity;
-  float minimum, maximum; /* as in the manual range */
+  /* As in the manual range. Give a limit between ground and parts: without one, an empty place
+   * holds a particle of noise, and gets a class. */
+  float minimum, maximum;
 } ParticleAutoThresholdOptions_struct;
 
 /* As in ovraLocalThreshold. At first {0, 0, 32, 32, 0.2}. In uneven light take method 1 and a
@@ -48,15 +50,18 @@ typedef struct ParticleBinarizationRecord2_struct {
   ParticleManualThreshold_struct manual;
   ParticleAutoThresholdOptions_struct automatic;
   ParticleLocalThreshold_struct local;
-  uint32_t filterFlag;  /* 1: particles that touch the edge of the region go */
-  int32_t erosionCount; /* particles go of which so many erosions by 3 x 3 leave nothing */
+  uint32_t filterFlag; /* 1: particles that touch the edge of the region go */
+  /* Particles go of which so many erosions by 3 x 3 leave nothing. Only U8 images take any. */
+  int32_t erosionCount;
 } ParticleBinarizationRecord2_struct;
 
 /* In thousandths, at least 0 and together at most 1000; the shape has the rest. At first 0. */
 typedef struct ParticleFeatureWeights_struct {
   float areaWeight; /* tells sizes apart; 100 is a good start */
-  /* Tells mirror images apart, by the angle between two axes of the particle; 100 is a good start.
-   * That of a symmetric shape is left to chance, and at 400 outweighs the shape. */
+  /* Tells mirror images apart, by the angle between the main axis and the longest diagonal; 100 is
+   * a good start. That does for an L, a key or a plate with a cut corner. It is left to chance
+   * where they coincide or two diagonals are alike, as in a flag, a plate with a hole in one corner
+   * or a symmetric shape, and at 400 it outweighs the shape. */
   float angleWeight;
 } ParticleFeatureWeights_struct;
 

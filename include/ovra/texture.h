@@ -88,7 +88,7 @@ typedef struct WindowOptions_struct {
 } WindowOptions_struct;
 
 /* NULL stands for {16, 1, 1}. The levels divide a range of band values that follows from the pixel
- * type, so 16-bit images should use their whole range. */
+ * type, so 16-bit images should use their whole range, and faint grain needs more than 16. */
 typedef struct CooccurrenceOptions_struct {
   int32_t levels;
   int32_t displacementX, displacementY;

@@ -9,6 +9,9 @@
  * - Make the windows as wide as the texture's grain, and let them overlap (`stepSize`,
  *   `coarseStep`): in gravel with stones of 25 pixels, the defaults found 14 of 24 flaws, and
  *   windows of 25, 8 apart, 22.
+ * - Take 128 `levels` in place of 16, which hardly see faint grain, and 256 for images of 10 bits:
+ *   of 540 flaws in gravel, brick and grass, at full, half and a quarter of their contrast, a
+ *   support-vector machine then missed 9 with 457 false spots, and 81 with 557 at 16.
  * - Train a support-vector machine with a `gamma` of 0.3 (ovra/classifier_training.h), and known
  *   kinds of defects as a second class: of 1224 flaws in cloth, metal, wood and gravel it missed
  *   70, with 197 false spots; a `gamma` of 3 missed 292, with 433. Good texture alone is enough
@@ -40,10 +43,12 @@ OVRA_API int ovraClassificationTextureDefectOptions(ClassificationSessionHandle*
  *
  * A window is a defect when its class begins with "d" or "u" ("Unknown"), in either case, and its
  * identification score exceeds `minimumScore`, 0 to 1000. For a one-class machine 900 is a good
- * start: of four good textures it marks 0.1 % or less, and 0 marks 20 to 50 %. With two classes
- * take 0. Windows lie `coarseStep` apart, at most their size; 0 lays them side by side. A smaller
- * `fineStep` other than 0 looks again in and around the defects, at that step. The wavelets wrap
- * around, so a few pixels at the edges of the image see the opposite edge. */
+ * start: of four good textures it marks 0.1 % or less, and 0 marks 20 to 50 %. Go as low as your
+ * good surfaces stay free: of 216 flaws, 900 missed 59 % and 600 missed 35 %, with 0.08 % of the
+ * good surface marked. With two classes take 0. Windows lie `coarseStep` apart, at most their size;
+ * 0 lays them side by side. A smaller `fineStep` other than 0 looks again in and around the
+ * defects, at that step. The wavelets wrap around, so a few pixels at the edges of the image see
+ * the opposite edge. */
 OVRA_API int ovraDetectTextureDefect(ClassificationSessionHandle* session,
                                      GRImage_struct* destination, const GRImage_struct* source,
                                      const ROI_struct* roi, int32_t coarseStep, int32_t fineStep,

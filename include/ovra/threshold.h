@@ -43,6 +43,10 @@ typedef enum ThresholdObjectType_enum {
  * times the noise. Method 1 suits particular histograms: of two noisy classes it mostly cuts
  * through the larger one.
  *
+ * A picture without objects is cut through its noise, and so is one with few: at a contrast of 10
+ * times the noise method 4 needs 1 % of the pixels to be objects, method 0 needs 2 % and method 2
+ * 3 %. To find a rare spot, keep the threshold within bounds, or use a fixed one.
+ *
  * Methods 3 and 4 add the background's level next to the split to the objects, but not where there
  * are at most 16 levels, where it holds more than a tenth of the background, or where it stands
  * apart. With methods 0 and 1 a level at the threshold belongs to the objects of either type. */
