@@ -5,11 +5,16 @@
 #include "codes/linear/scan/region_search.h"
 #include "frame/parallel.h"
 #include "geometry/points.h"
+#include "platform/services/regions/roi_shapes.h"
 
 namespace barcode {
 namespace {
 
 using Barcodes = std::vector<DecodedBarcode>;
+
+// Their guards also occur within their characters.
+constexpr uint32_t kPartsAreLabels =
+    OVRA_BARCODE_CODABAR | OVRA_BARCODE_CODE39 | OVRA_BARCODE_INTERLEAVED_2_OF_5 | OVRA_BARCODE_MSI;
 
 constexpr size_t kCostOfRegion = 2'000'000;  // as many bytes could be moved meanwhile
 
@@ -32,13 +37,23 @@ Barcodes ReadGivenRegion(const GRImage_struct* image, const ROI_struct* roi,
   return {*barcode};
 }
 
+// Whether a scratch along the label, no wider than a bar, has cut its bars into these two.
+bool AreHalvesOfOne(const DecodedBarcode& a, const DecodedBarcode& b) {
+  if (a.symbology != b.symbology || a.text != b.text) return false;
+  const PointDouble along = ScreenDirection(a.box.angle), apart = a.centre - b.centre;
+  const double gap =
+      std::abs(Dot(apart, QuarterTurnClockwise(along))) - (HeightOf(a.box) + HeightOf(b.box)) / 2;
+  return gap <= std::max(a.moduleWidth, b.moduleWidth) &&
+         std::abs(Dot(apart, along)) <= a.length / 10;
+}
+
 // Of readings in one place the most confident stays, and of equals the first. The very first may
 // lie outside the region; half of any other must lie within.
 void Admit(DecodedBarcode barcode, const ROI_struct* roi, Barcodes& accepted) {
   const bool tested = !accepted.empty() && GetROIContourCount(roi) > 0;
   if (tested && ShareWithin(barcode.box, BoxOfRegion(roi)) < 0.5) return;
   const auto overlaps = [&](const DecodedBarcode& other) {
-    return ShareWithin(barcode.box, other.box) > 0.05;
+    return ShareWithin(barcode.box, other.box) > 0.05 || AreHalvesOfOne(barcode, other);
   };
   for (const DecodedBarcode& other : accepted) {
     if (other.confidence >= barcode.confidence && overlaps(other)) return;
@@ -69,9 +84,13 @@ std::optional<DecodedBarcode> ReadPlace(const GRImage_struct* image, const ReadR
       request.options.useRoiAsRegion == 0 ? kLeastBoxHeight : ShortSide(region.box);
   std::optional<DecodedBarcode> barcode = search.ReadLocated(region, wideBars);
   if (barcode) RefineBarcodeBounds(image, request, region.box, leastHeight, *barcode);
-  // Any part of a Pharmacode is one too, and the place may hold only a part or lie askew. So it is
+  // A part of a label may read as one, and the place may hold only a part or lie askew. So it is
   // read again along its own bars and farther, until it no longer grows.
-  bool grows = barcode && barcode->symbology->type == OVRA_BARCODE_PHARMACODE;
+  const auto isPart = [&] {
+    return barcode->confidence == kFullConfidence && barcode->symbology->type & kPartsAreLabels &&
+           HasBarsBeside(image, request, *barcode);
+  };
+  bool grows = barcode && (barcode->symbology->type == OVRA_BARCODE_PHARMACODE || isPart());
   while (grows) {
     std::optional<DecodedBarcode> longer =
         search.ReadLocated({barcode->box, 2 * barcode->length, region.slack}, /*wideBars=*/false);
@@ -80,6 +99,7 @@ std::optional<DecodedBarcode> ReadPlace(const GRImage_struct* image, const ReadR
     barcode = std::move(longer);
     RefineBarcodeBounds(image, request, region.box, leastHeight, *barcode);
   }
+  if (barcode && isPart()) return {};
   return barcode;
 }
 

@@ -213,6 +213,31 @@ TEST(ReadBarcode2, BandsThatLeaveTheBarsEarlyAreOutvoted) {
   }
 }
 
+// A digit may look like a guard, and the region holds only a part of the label.
+TEST(ReadBarcode2, APartOfALabelIsNotReadAsAWholeOne) {
+  for (const uint32_t type : {OVRA_BARCODE_INTERLEAVED_2_OF_5, OVRA_BARCODE_MSI}) {
+    const Label label =
+        LabelOf(KindOf(type), type == OVRA_BARCODE_MSI ? "627375274720198" : "055879511211");
+    for (const int degrees : {15, 75}) {
+      const TestImage image = Picture(
+          label, {.moduleSize = 3, .degrees = double(degrees), .rowHeight = 30, .margin = 30});
+      const AutoROI region;
+      ovraAddRectContour(region, Rect_struct{0, 0, image->height * 8 / 10, image->width * 8 / 10});
+      for (const std::string& text : Texts(FindLabels(image, {type}, 1, region)))
+        EXPECT_EQ(text, label.text) << degrees;
+    }
+  }
+}
+
+TEST(ReadBarcode2, AScratchAlongALabelMakesNoTwo) {
+  const Label label = LabelOf(KindOf(OVRA_BARCODE_INTERLEAVED_2_OF_5), "070429");
+  const TestImage image = Picture(label, {.moduleSize = 4, .rowHeight = 60, .margin = 30});
+  for (int y = 0; y < 3; ++y)
+    std::fill_n(&image.at<PixelU8>(0, image->height * 2 / 3 + y), image->width, 215);
+  EXPECT_EQ(Texts(FindLabels(image, {OVRA_BARCODE_INTERLEAVED_2_OF_5}, 6)),
+            std::vector{label.text});
+}
+
 // Cut to its bars, so that the scans begin and end outside the picture.
 TEST(ReadBarcode2, TwelveBitsReadAsEightDo) {
   const Label label = LabelOf(KindOf(OVRA_BARCODE_EAN13), "400638133393");

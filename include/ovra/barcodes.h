@@ -6,10 +6,10 @@
  * a label is known to be; but among the many scans of a busy picture one may pass by chance (for
  * Code 128 in one photograph of ten), at confidences that reach beyond 800.
  *
- * Without a strong check even 1000 is no proof. Interleaved 2 of 5 and Codabar can be read from a
- * part of a label or from other bars (use `validate`, or test the length), and an MSI of zeros from
- * even stripes. Any 2 to 16 bars are a Pharmacode, so ask for it alone, and only where there is
- * one.
+ * Without a strong check even 1000 is no proof. Of an Interleaved 2 of 5, a Codabar or an MSI with
+ * a scratch across its bars a part may be read, and one Data Matrix in a hundred holds an
+ * Interleaved 2 of 5 of two digits: use `validate`, or test the length. Any 2 to 16 bars are a
+ * Pharmacode, so ask for it alone, and only where there is one.
  *
  * `validate`, if not 0, takes the last character of a Codabar, Code 39 or Interleaved 2 of 5 as a
  * check character, which is verified and left out of the text. The checks of the others always are.

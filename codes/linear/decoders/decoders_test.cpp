@@ -98,6 +98,32 @@ TEST(BarcodeDecoders, AMismatchCostsAShareOfTheConfidence) {
                    1000.0 * 38 / 39 * 17 / 18);
 }
 
+TEST(BarcodeDecoders, WidthsThatOnlyResembleTwoKindsAreNoSureReading) {
+  struct Case {
+    const char* name;
+    uint32_t type;
+    std::vector<double> widths;
+  };
+  for (const auto& [name, type, widths] :
+       {Case{"columns of a QR code",
+             OVRA_BARCODE_INTERLEAVED_2_OF_5,
+             {7.0, 7.4, 16.4, 6.8, 6.9, 6.6, 6.2, 11.7, 20.2, 18.8, 32.9, 26.3, 6.7, 6.6, 20.4, 7.1,
+              6.6}},
+        Case{"its finder patterns",
+             OVRA_BARCODE_INTERLEAVED_2_OF_5,
+             {6.7, 3.6, 6.4, 3.5, 6.8, 8.3, 11.6, 2.1, 16.5, 10.0, 17.6, 5.0, 9.5, 5.1, 18.3, 4.3,
+              9.7}},
+        Case{"even stripes", OVRA_BARCODE_MSI, {3.2, 2.8, 2.9, 3.1, 2.9, 3.1, 2.9,
+                                                3.1, 2.9, 3.1, 2.9, 3.1, 2.9, 3.1,
+                                                2.9, 3.1, 2.9, 3.1, 2.9, 3.1, 2.9}}}) {
+    UnitWidths units;
+    Reading reading;
+    (void)NormalizeBarSpaceWidths(*FindSymbology(type), widths, units);
+    (void)DecodeUnits(*FindSymbology(type), units, false, reading);
+    EXPECT_LT(reading.confidence, kFullConfidence) << name;
+  }
+}
+
 TEST(BarcodeDecoders, AnyWidthsEndCleanly) {
   std::mt19937 random(1);
   for (int round = 0; round < 30000; ++round) {

@@ -75,6 +75,22 @@ Status ConvertSixes(Widths widths, int modulesEach, int closingModules, UnitWidt
   return kSuccess;
 }
 
+// Ink that spreads, or a threshold that is off, widens bars as much as it narrows spaces. So each
+// is measured together with its neighbour.
+double StrayOf(Widths widths, std::span<const int> kinds) {
+  constexpr double kLeastRatio = 1.5;
+  std::array<double, 3> sums{}, counts{};
+  for (size_t i = 0; i < widths.size(); ++i) sums[kinds[i]] += widths[i], ++counts[kinds[i]];
+  const std::array means{0.0, sums[kNarrow] / counts[kNarrow], sums[kWide] / counts[kWide]};
+  if (!(means[kWide] >= kLeastRatio * means[kNarrow])) return 1;
+  double most = 0;
+  for (size_t i = 1; i < widths.size(); ++i) {
+    const double expected = means[kinds[i - 1]] + means[kinds[i]];
+    most = std::max(most, std::abs(widths[i - 1] + widths[i] - expected) / expected);
+  }
+  return most;
+}
+
 }  // namespace
 
 Status ConvertToNarrowWide(Widths widths, UnitWidths& units) {
@@ -86,6 +102,7 @@ Status ConvertToNarrowWide(Widths widths, UnitWidths& units) {
     for (size_t i = first; i < widths.size(); i += 2)
       units.elements[i] = widths[i] > (least + most) / 2 ? kWide : kNarrow;
   }
+  units.stray = StrayOf(widths, units.elements);
   return kSuccess;
 }
 

@@ -23,6 +23,9 @@ struct UnitWidths {
   bool reversed = false;      // they run against the measured widths
   size_t skipped = 0;         // measured widths before the first of them
   int checkValue = 0;         // of a DataBar Limited
+  // Of two widths: by how much of its own length a bar and the space beside it stray from the mean
+  // of their kinds, at most. 1 where the wide elements are hardly wider than the narrow ones.
+  double stray = 0;
 
   void Reverse() {
     std::ranges::reverse(elements);

@@ -55,6 +55,22 @@ void RefineBarcodeBounds(const GRImage_struct* image, const ReadRequest& request
   }
 }
 
+bool HasBarsBeside(const GRImage_struct* image, const ReadRequest& request,
+                   const DecodedBarcode& barcode) {
+  // Modules from the last bar: within the margin, where a next bar would have an edge.
+  constexpr double kMargin = 4, kNextBar = 1.5;
+  EdgeSearch search = MakeBarSearch(image, request.Scaled(5));
+  const double end = (barcode.length - kBoxMargins) / 2;
+  const double far = end + kMargin * barcode.moduleWidth;
+  const auto& edges = FindEdgesAlongTurnedLine(search, image, barcode.centre, {-far, 0}, {far, 0},
+                                               barcode.box.angle);
+  if (edges.empty()) return false;
+  const double least = MeanStrength(edges) / 2, near = end + kNextBar * barcode.moduleWidth;
+  return std::ranges::any_of(edges, [&](const EdgeRecord& edge) {
+    return edge.strength >= least && std::abs(edge.position - far) > near;
+  });
+}
+
 double ShareWithin(const TurnedBox& box, const TurnedBox& other) {
   const ClosedPolygon common = ClipPolygonToConvexPolygonD(PolygonOf(other), PolygonOf(box));
   return std::abs(SignedPolygonArea(common)) / (WidthOf(box) * HeightOf(box));

@@ -11,6 +11,10 @@ namespace barcode {
 void RefineBarcodeBounds(const GRImage_struct* image, const ReadRequest& request,
                          const TurnedBox& place, double leastHeight, DecodedBarcode& barcode);
 
+// Whether bars go on beside those that were read, halfway up, so that these are a part of a label.
+bool HasBarsBeside(const GRImage_struct* image, const ReadRequest& request,
+                   const DecodedBarcode& barcode);
+
 // The part of the area of `box` that lies in `other`.
 double ShareWithin(const TurnedBox& box, const TurnedBox& other);
 
