@@ -8,7 +8,8 @@
  * suggest is sampled as ovra/code_sampling.h describes, until one decodes. The search gives up
  * after 500 places, and sooner when they are those of large symbols. Modules should measure 3
  * pixels or more, and those of Micro QR codes 4. For codes of 77 modules a side or more give
- * `symbolSize`, or one in four is missed where the ink spreads by 0.15 modules on all sides. */
+ * `symbolSize`, or one in 25 is missed where the ink spreads by 0.15 modules on all sides. Where
+ * it lacks 0.05, one in five of them is missed in any case. */
 #pragma once
 
 #include "ovra/code_sampling.h"

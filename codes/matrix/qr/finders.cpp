@@ -42,9 +42,9 @@ std::optional<Section> MatchSection(Edges edges, double& leastError) {
   Section section{MidpointF32(first.point, last.point), float(module), 0,
                   int32_t(last.strength) + int32_t(first.strength),
                   int32_t(std::min(first.strength, last.strength))};
-  constexpr int kInnerPlaces[] = {1, 2, 5, 6};
+  constexpr std::array kInnerPlaces{1, 2, 5, 6};
+  std::array<double, kInnerPlaces.size()> places;
   double error = 0;
-  double innerWidth = 0;  // of the light ring: 5 modules, less what the ink has spread
   for (int i = 0; i < 4; ++i) {
     const double expected = first.position + kInnerPlaces[i] * module;
     const BandEdge* inner = FindNearestEdge(edges.subspan(i + 1, edges.size() - 5), expected,
@@ -52,16 +52,21 @@ std::optional<Section> MatchSection(Edges edges, double& leastError) {
     if (!inner) return {};
     error += std::abs(inner->position - expected);
     if (error >= leastError) return {};
-    if (i == 0) innerWidth -= inner->position;
-    if (i == 3) innerWidth += inner->position;
+    places[i] = inner->position;
     section.score += int32_t(inner->strength);
     section.contrast = std::min(section.contrast, int32_t(inner->strength));
   }
-  constexpr double kInnerModules = 5;
   constexpr double kLeastModule = 2.75;  // pixels; in smaller ones the edges lie less exactly
   if (module > kLeastModule) {
-    const double ringModule =
-        (kFinderModules * module + innerWidth) / (kFinderModules + kInnerModules);
+    // Edges of one direction lie as far apart however far the ink has spread. But the edges on
+    // either side of a thin line measure too far from each other, which lengthens the first of
+    // these spans where the light ring is thin, and shortens the second where the dark one is.
+    constexpr double kThin = 0.95;  // of the dark ring
+    const double longer = places[3] - first.position + last.position - places[0];  // 12 modules
+    const double shorter = places[2] - places[0] + places[3] - places[1];          // 8 modules
+    const double dark = places[0] - first.position + last.position - places[3];
+    const double light = places[1] - places[0] + places[3] - places[2];
+    const double ringModule = light < kThin * dark ? shorter / 8 : longer / 12;
     section.growth = float(1 - ringModule / module);
   }
   leastError = error;

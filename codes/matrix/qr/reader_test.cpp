@@ -146,17 +146,18 @@ TEST(QRReader, ReadsModulesThatAreWiderThanHighWhicheverWayTheyAreTurned) {
 }
 
 TEST(QRReader, ReadsPrintWhoseInkHasSpread) {
-  constexpr int kModule = 6, kSpread = 1;  // pixels
-  for (const int version : {7, 15, 30}) {
-    const SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "wet paper", 1, version});
-    const int side = kModule * modules.rows + 40;
-    const TestImage image = GeneratedImage<PixelU8>(side, side, [](int, int) { return 215; });
-    for (const int x : {-kSpread, kSpread}) {
-      for (const int y : {-kSpread, kSpread})
-        PaintSymbol(image, modules, {.moduleSize = kModule, .offset = {double(x), double(y)}});
+  for (const auto& [module, spread] : {std::pair{6.0, 1.0}, {3.5, 0.5}}) {  // pixels
+    for (const int version : {7, 15, 30}) {
+      const SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "wet paper", 1, version});
+      const int side = int(module * modules.rows) + 40;
+      const TestImage image = GeneratedImage<PixelU8>(side, side, [](int, int) { return 215; });
+      for (const double x : {-spread, spread}) {
+        for (const double y : {-spread, spread})
+          PaintSymbol(image, modules, {.moduleSize = module, .offset = {x, y}});
+      }
+      BlurAndAddNoise(image, {});
+      EXPECT_EQ(TextOf(QRReader().Read(image)), "wet paper") << module << ' ' << version;
     }
-    BlurAndAddNoise(image, {});
-    EXPECT_EQ(TextOf(QRReader().Read(image)), "wet paper") << version;
   }
 }
 
