@@ -54,6 +54,7 @@ void ConvertForHost(const GRImage_struct* image, Towards direction, const PointF
                     GWHandle valids) {
   const CZRGWArray<PointFloat> converted(results);
   const CZRGWArray<int32_t> flags(valids);
+  // An image without a calibration fails below, and leaves the lists empty.
   const size_t count = ImageCalibrationView(image).IsCalibrated() ? HostCount(points) : 0;
   converted->Resize(count);
   flags->Resize(count);

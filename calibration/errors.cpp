@@ -46,9 +46,10 @@ class PerspectiveErrors {
     quality_ = Limited(1000 * (1 - misses / (squares - sum * sum / rows_)), 0.0, 1000.0);
     const Status status = StatusOf([&] { KeepInverse(InvertNormalMatrix(design)); });
     ThrowIfError(status == kNoSolution ? kCalibrationNoSolution : status);
-    if (rows_ <= 9) return;  // the fit is exact
-    variance_ = g[8] * g[8] * misses / (rows_ - 9);
-    t_ = StudentTCumulative(0.975, uint64_t(rows_ - 9));
+    constexpr int kFitted = 9;     // the eight elements, and a mean, which the half widths add
+    if (rows_ <= kFitted) return;  // the fit is exact
+    variance_ = g[8] * g[8] * misses / (rows_ - kFitted);
+    t_ = PredictionFactor(uint64_t(rows_ - kFitted));
   }
 
   double quality() const { return quality_; }

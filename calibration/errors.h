@@ -1,5 +1,6 @@
-// How far a learnt calibration can be trusted. An error map holds, in real-world units, the half
-// width of an interval in which a new measurement at that pixel is expected. Failures are thrown.
+// How far a learnt calibration can be trusted. An error map holds, in real-world units, half the
+// width of a prediction interval at each pixel: about 0.83 standard deviations. Failures are
+// thrown.
 #pragma once
 
 #include "calibration/data/data.h"

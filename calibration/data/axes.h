@@ -1,5 +1,5 @@
 // Placing the coordinate system of a calibration. Pixels are those of the image that was
-// calibrated. All of these rebuild the correction table, and throw.
+// calibrated. Whatever changes the mapping rebuilds the correction table. Failures are thrown.
 #pragma once
 
 #include "calibration/data/data.h"

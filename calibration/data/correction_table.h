@@ -25,7 +25,7 @@ void MapCorrectedRow(const CalibrationData& data, Point_struct first,
 
 // In pixels, the middle of the box of the correction region.
 PointDouble MiddleOfCorrection(const CalibrationData& data);
-// The box around the region's corners in the correction frame.
+// The box around the region in the correction frame.
 Box MapRegionBounds(const CalibrationData& data, const Region& region);
 // Whether the box of the correction region, in pixels, holds `bounds`.
 bool IsRectInsideCorrectionRegion(const CalibrationData& data, const RectBounds& bounds);

@@ -34,7 +34,7 @@ struct Lens {
   PointDouble centre = {0, 0};
   PointDouble scale = {1, 1};  // the pixels that make one unit of the polynomial's offsets
   LensPolynomial polynomial = {};
-  double k = 0;  // of the rational form, for offsets in pixels
+  double k = 0;  // rational: seen d pixels from the centre, a point belongs at d / (1 + k d^2)
 
   // In place. The rational form distorts to NaN where no pixel sees the point.
   void Distort(std::span<PointDouble> points) const;

@@ -40,6 +40,7 @@ std::optional<FittedPlane> FitLocalPlane(const Points& from, const Points& to) {
     misses = misses + PointDouble{miss.x * miss.x, miss.y * miss.y};
   }
 
+  constexpr int kFitted = 4;  // the three coefficients, and a mean, which the half widths add
   const double n = double(from.size());
   const PointDouble variance = misses / (n - 3);
   const PointDouble c0 = in.Solve({1, 0}), c1 = in.Solve({0, 1}), c2 = -1 * in.Solve(in.mean);
@@ -47,8 +48,8 @@ std::optional<FittedPlane> FitLocalPlane(const Points& from, const Points& to) {
       {x.x, x.y, out.mean.x - Dot(x, in.mean), y.x, y.y, out.mean.y - Dot(y, in.mean)},
       {variance,
        {c0.x, c0.y, c2.x, c1.x, c1.y, c2.y, c2.x, c2.y, 1 / n - Dot(c2, in.mean)},
-       {1 - (n - 4) * variance.x / out.xx, 1 - (n - 4) * variance.y / out.yy},
-       StudentTCumulative(0.975, from.size() - kOwnWeight),
+       {1 - (n - kFitted) * variance.x / out.xx, 1 - (n - kFitted) * variance.y / out.yy},
+       PredictionFactor(from.size() - kFitted),
        uint32_t(from.size())}};
 }
 
@@ -147,7 +148,7 @@ void LearnMicroplanes(CalibrationData& data, const PointPairList& pairs, PlaneNe
     mapping->fits.push_back(forward->fit);
   }
   ThrowUnless(mapping->fits.size() >= 2, kCalibrationTooFewPoints);
-  mapping->fits.resize(pairs.size());
+  mapping->fits.resize(pairs.size());  // as files hold them: one for each pair, the last ones empty
 
   const PointDouble size = PixelCentre({data.grid.width, data.grid.height});
   mapping->forward.BuildSearch({{0, 0}, size});

@@ -32,6 +32,7 @@ TargetView ViewOf(const GW_CalibrationPoints* points, const GRImage_struct* pict
           picture};
 }
 
+// Version 1 counts the offsets of a polynomial lens in focal lengths, the others in pixels.
 LensRequest RequestOf(bool camera, const DistortionOptions* options, int32_t computeNow,
                       uint8_t version) {
   return {options ? *options : DistortionOptions{0, 1, 1}, camera, computeNow > 0, version != 1};

@@ -47,9 +47,12 @@ std::optional<EllipseFit> FitDotEdge(const GRImage_struct* grey, const GridDot& 
   if (!succeeds(ParallelSpoke(grey, ring, settings, spokes))) return {};
   std::vector<PointFloat> points;
   for (const EdgeInfo& edge : FirstEdgesOf(spokes)) points.push_back(edge.point);
+  constexpr int kDegreesNeeded = 360 * 85 / 100;
+  constexpr FitEllipseOptions kFit = {
+      .rejectOutliers = 0, .minimumScore = 800, .pixelRadius = 3, .maxIterations = 2000};
   EllipseFit fit;
-  if (int(points.size()) < 306 / degrees ||
-      !succeeds(FitEllipseDispatch(points, {0, 800, 3, 2000}, fit)))
+  if (int(points.size()) < kDegreesNeeded / degrees ||
+      !succeeds(FitEllipseDispatch(points, kFit, fit)))
     return {};
   return fit;
 }
@@ -73,6 +76,7 @@ EdgeSettings ChooseEdgeSettings(const GRImage_struct* grey, const std::vector<Gr
       fit = FitDotEdge(grey, dot, {kKernels[k], kLeastStrength}, /*degrees=*/5);
       errors[k] = fit ? fit->error : kTop<double>;
     }
+    // A dot without an edge for the widest kernel has no vote.
     if (fit && fit->valid) ++votes[std::ranges::min_element(errors) - errors.begin()];
   }
   return {

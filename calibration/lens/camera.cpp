@@ -100,7 +100,8 @@ std::array<double, 6> ConicTerms(const ProjectiveMatrix& h, int i, int j) {
           both(0, 6),  both(3, 6), h[6 + i] * h[6 + j]};
 }
 
-// From the image of the absolute conic: the axes of each view are perpendicular and of one length.
+// Zhang's method, from the image of the absolute conic: the axes of each view are perpendicular and
+// of one length.
 bool EstimateInClosedForm(CalibrationData& data) {
   if (data.views.size() < 3) return false;
   DenseMatrix system(2 * int(data.views.size()), 6);

@@ -18,8 +18,9 @@ PerspectiveMapping EstimateProjectionRobust(std::span<const PointDouble> pixels,
   constexpr size_t kFewestPairs = 8;
   if (pixels.size() <= kFewestPairs) return EstimateProjection(pixels, plane);
   const double leastPercent = 100.0 * kFewestPairs / double(pixels.size());
-  const RansacOptions options = {std::max(50.0, leastPercent), inlierThreshold,
-                                 std::max(minInlierPercent, leastPercent)};
+  const RansacOptions options = {.samplePercent = std::max(50.0, leastPercent),
+                                 .inlierThreshold = inlierThreshold,
+                                 .minInlierPercent = std::max(minInlierPercent, leastPercent)};
   const auto solve = [&](ConstMatrixView a, std::span<const double> b, std::span<double> x) {
     RansacLeastSquaresFit({a, b}, LeastSquaresAlgorithm::kSVD, options, x);
   };

@@ -146,7 +146,8 @@ ViewPose ComputeViewPose(const CalibrationData& data, const PointPairList& pairs
       }
     }
   };
-  const BlockProblem problem = {0, PoseParameters::kCount, {2 * int(pairs.size())}, 40};
+  const BlockProblem problem = {
+      0, PoseParameters::kCount, {2 * int(pairs.size())}, /*outlierPercent=*/40};
   LevenbergMarquardtMinimize(problem, misses, {25, 1e-6, /*tightens=*/false}, parameters);
   return PoseParameters(parameters).pose();
 }

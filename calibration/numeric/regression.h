@@ -29,6 +29,10 @@ DenseMatrix InvertNormalMatrix(ConstMatrixView a);
 // The probability of at most `t`, with at least one degree of freedom.
 double StudentTCumulative(double t, uint64_t freedom);
 
+// The `t` of the half widths below. It is the probability at 0.975, not the quantile, so they are
+// 0.75 to 0.84 standard deviations.
+inline double PredictionFactor(uint64_t freedom) { return StudentTCumulative(0.975, freedom); }
+
 // `leverage` is xt C x for the row x that is predicted and the inverse C of the normal matrix.
 inline double PredictionIntervalHalfWidth(double leverage, double t, double variance, double rows) {
   return t * std::sqrt(variance * (1 + leverage + 1 / rows));

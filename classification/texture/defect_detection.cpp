@@ -49,7 +49,7 @@ class WindowJudge {
   WindowJudge(const Session& session, const BandLevels& levels)
       : session_(session), describer_(levels), features_(levels.options().FeatureCount()) {}
 
-  // The identification score of a defect, and 0 for any other class.
+  // The identification score of a defect, also an "Unknown" one, and 0 for any other class.
   double DefectScore(const Block& column, const Block& row) {
     describer_.Describe(column.window, row.window, features_.data());
     session_.Classify(features_, result_);

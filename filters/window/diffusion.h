@@ -8,6 +8,7 @@
 // threshold of 30, a 100 among 110s becomes 107.
 //
 // The source is U8, I16 or U16, at least 4 x 4, with a border of 3. The destination has its type
-// and gets none of its attributes, even in place. `halves` keeps the even columns and rows alone.
+// and gets only the bit depth of its attributes, even in place. `halves` keeps the even columns and
+// rows alone.
 Status NonLinearFilterImpl(const GRImage_struct* source, GRImage_struct* destination, double rate,
                            int threshold, int passes, bool halves);

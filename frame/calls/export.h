@@ -101,7 +101,7 @@ class EngineCall {
 // Checks, locks, runs and unlocks: the frame without tag and report, for exports of their own kind.
 Status RunLocked(Steps steps, EngineCall engine) noexcept;
 
-// A C function that returns 1 or 0.
+// A C function that returns 1 or 0. Reports go by `name`; related functions may share an `id`.
 int CCall(uint32_t id, Steps steps, EngineCall engine,
           const char* name = __builtin_FUNCTION()) noexcept;
 

@@ -17,6 +17,7 @@ Point_struct Carried(Point_struct point, Point_struct offset, const LineGaugeTra
   if (turn == 0 && sense > 0 && from.origin == to.origin)
     return {Saturate<int32_t>(x), Saturate<int32_t>(y)};
 
+  // value - before, by way of the new origin: the roundings on that way decide on the pixel.
   const auto fromOrigin = [](int64_t value, float before, float after) {
     return float(value) + (after - before) - after;
   };

@@ -14,7 +14,8 @@ std::span<const Point_struct> NeedleLineOf(const ROI_struct* roi, uint32_t index
 }
 
 LCDOptions OrDefaults(const LCDOptions* options) {
-  return options ? *options : LCDOptions{0, 8, 0, 0};
+  return options ? *options
+                 : LCDOptions{.mode = 0, .threshold = 8, .signOption = 0, .decimalPointOption = 0};
 }
 
 GW_LCDSegments HostSegmentsOf(uint32_t bits) {

@@ -8,7 +8,8 @@ namespace {
 
 constexpr double kLeastCorrelation = 0.99;
 
-// Large, long and far from round is best: 0 to 1. Fixed, since learnt templates rank by it.
+// 0 to 1: best is large, long and out of round, by up to a third of the radius. Fixed, since learnt
+// templates rank by it.
 double ShapeStrength(std::span<const PointDouble> points, double length) {
   const PointDouble centroid = CentroidOf(points);
   double sum = 0, squares = 0;

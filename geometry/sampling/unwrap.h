@@ -1,7 +1,7 @@
 // Turns a ring of an image into a strip and back. AnnulusUnwrapGeometry describes the strip and
 // `orientation`. Interpolation is 0 (nearest pixel) or 1 (bilinear), else kBadUnwrapInterpolation.
 // The destination has the type of the image that is read, and may be that image; it then loses
-// its attributes (calibration, overlays, custom data, bit depth).
+// its attributes (calibration, overlays, custom data), but not the bit depth.
 #pragma once
 
 #include <cstdint>

@@ -73,7 +73,8 @@ OVRA_API int ovraTranspose(GRImage_struct* destination, const GRImage_struct* so
  * mean radius; every type but complex. With orientation 1 the rows go from the inner radius to the
  * outer one, and the columns counter-clockwise from the start angle. With 0 the rows go from
  * outer - 1 to inner - 1, and the columns clockwise from the end angle. Method 0 takes the nearest
- * pixel, 1 is bilinear. Pixels from outside the source are 0. In place the attributes are lost. */
+ * pixel, 1 is bilinear. Pixels from outside the source are 0. In place only the bit depth
+ * is left of the attributes. */
 OVRA_API int ovraUnwrapImage(GRImage_struct* destination, const GRImage_struct* source,
                              const Annulus* annulus, uint32_t orientation, uint32_t method);
 

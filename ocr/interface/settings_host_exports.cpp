@@ -40,7 +40,7 @@ void WordProperty(NodeType node, const uint32_t* session, bool write, uint32_t p
   Session* set = SessionOf(session);
   const auto access = [&] {
     CheckProperty(property, node);
-    const Setting setting = SettingOfProperty(property);
+    const Setting setting = SettingOfProperty(property);  // null for the character count
     ThrowUnless(setting || !write, kOcrPropertyNotWritable);
     if (write) set->settings.Set(setting, *value);
     *value = setting ? set->settings.*setting : int32_t(set->characters.all().size());

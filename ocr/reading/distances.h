@@ -9,7 +9,7 @@ namespace Ocr {
 enum class Measure {
   kPlain,    // with a mild stress on the ends and the middle of each line
   kOutline,  // with a strong one
-  kShape,    // of pairs of lines, with a stress on the first, the middle and the last rows
+  kShape,    // of pairs of lines, with a stress on the first and middle rows and the last columns
 };
 
 // `featureMode` is an OcrFeatureMode_enum.

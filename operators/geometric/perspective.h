@@ -24,11 +24,12 @@ enum WarpInterpolation : int32_t {
   kWarpSmoothEdge = INT32_MIN,  // may be added; has no effect
 };
 
-// Carries the source onto a destination of its type and size, which may be the source and gets none
-// of its attributes. U8, U16 and float images. Pixels that come from beyond the centres of the
-// source's edge pixels get `fill`, which in an integer image loses its fraction and wraps around.
-// A transform with c22 = 0, or one that does not leave the source convex, is kNoSolution.
-// That and a bad interpolation leave the destination all `fill`, unless it is the source.
+// Carries the source onto a destination of its type and size, which may be the source and gets only
+// the bit depth of its attributes. U8, U16 and float images. Pixels that come from beyond the
+// centres of the source's edge pixels get `fill`, which in an integer image loses its fraction and
+// wraps around. A transform with c22 = 0, or one that does not leave the source convex, is
+// kNoSolution. That and a bad interpolation leave the destination all `fill`, unless it is the
+// source.
 Status PerspectiveWarpImpl(const GRImage_struct* source, GRImage_struct* destination,
                            const TypedArray2D<double>& coefficients, int32_t interpolation,
                            int32_t unused, float fill);

@@ -1,4 +1,5 @@
-// The clipboard: one bitmap (services/bitmaps.h) for the whole process. No desktop is behind it.
+// The clipboard: one bitmap (platform/services/images/bitmaps.h) for the whole process. No desktop
+// is behind it.
 #pragma once
 
 #include <cstdint>

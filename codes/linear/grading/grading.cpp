@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kScans = 10;
 
-// From where on a value earns D, C, B and A.
+// From where on a value earns D, C, B and A: ISO/IEC 15416 has these, but not for decodability.
 using Limits = std::array<double, 4>;
 constexpr Limits kContrastLimits{20, 40, 55, 70}, kRatioLimits{0.4, 0.5, 0.6, 0.7};
 constexpr Limits kNegatedDefectLimits{-0.3, -0.25, -0.2, -0.15};

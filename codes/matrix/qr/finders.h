@@ -5,6 +5,7 @@
 #include "codes/matrix/qr/edge_traces.h"
 #include "codes/matrix/sampling/symbol_region.h"
 #include "codes/matrix/support/band_search.h"
+#include "ovra/code_sampling.h"
 
 namespace qr {
 
@@ -68,13 +69,13 @@ EdgeSearch MakeFineSearch(uint32_t edgePolarity, uint32_t threshold);
 
 // The edges that lead out of a symbol of this polarity.
 constexpr uint32_t OutwardEdges(int32_t polarity) {
-  return polarity == 0 ? OVRA_POLARITY_RISING : OVRA_POLARITY_FALLING;
+  return polarity == OVRA_CODE_DARK_ON_LIGHT ? OVRA_POLARITY_RISING : OVRA_POLARITY_FALLING;
 }
 
 // The whole part of a width in pixels, and one more if that is even.
 inline uint32_t OddWidth(float pixels) { return Saturate<uint16_t>(pixels) | 1; }
 
-// Radians; by whole quarter turns, as near to 0 as it gets.
+// `angle`, in radians, turned by whole quarter turns to where it is nearest to 0.
 float WithoutQuarterTurns(float angle);
 
 // Where two lines meet, if at a right angle give or take `maxDeviation` degrees.

@@ -27,7 +27,7 @@ struct TemplateLevel {
   std::vector<int16_t> samples;
   bool samplesDropped = false;
 
-  float normFactor = 0;     // grey values: CenterSamples of the samples; 0 without points
+  float normFactor = 0;     // grey values: NormFactorOf the samples; 0 without points
   uint32_t valueRange = 0;  // grey values: the largest less the smallest
   float threshold = 0;      // gradients: the least magnitude that was selected
 

@@ -10,7 +10,7 @@
 namespace PatternMatching::First {
 
 struct MatchSetup {
-  uint32_t mode = 1, leastContrast = 10, subpixel = 0, hasRanges = 0;
+  uint32_t mode = OVRA_MATCH_SHIFTED, leastContrast = 10, subpixel = 0, hasRanges = 0;
   std::array<uint16_t, kRingSize> sectors{};  // of 6 degrees: 1 where a match may lie
   int32_t rangeCount = 0;
   std::array<RotationAngleRange, 60> ranges{};  // one that does not rise leads through 0
