@@ -108,11 +108,11 @@ void Calibrate(ClampMaxReport& report, const ImageCalibrationView& view, PointDo
 }
 
 // An arrow that pushes the jaw inwards, and the jaw across its tip.
-void DrawJaw(GRImage_struct* image, PointDouble point, PointDouble inwards, RGB_struct color,
+void DrawJaw(GRImage_struct* image, PointDouble point, PointDouble inwards, RGB_struct colour,
              std::string_view group) {
   const PointDouble tip = point + PointDouble{0.5, 0.5}, half = 15 * QuarterTurnClockwise(inwards);
-  OverlayArrowLine(image, {ToFloat(tip - 20 * inwards), ToFloat(tip)}, color, {}, group);
-  OverlayArrowLine(image, {ToFloat(tip + half), ToFloat(tip - half)}, color, {.headAtEnd = false},
+  OverlayArrowLine(image, {ToFloat(tip - 20 * inwards), ToFloat(tip)}, colour, {}, group);
+  OverlayArrowLine(image, {ToFloat(tip + half), ToFloat(tip - half)}, colour, {.headAtEnd = false},
                    group);
 }
 

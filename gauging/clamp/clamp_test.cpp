@@ -230,7 +230,7 @@ TEST(Clamp, DrawsWhatIsAskedForIntoItsGroup) {
   ASSERT_EQ(drawn.groups.size(), 2u);
   for (const OverlayGroup& group : drawn.groups) {
     std::vector<int> blues;
-    for (const OverlayItem& item : group.items) blues.push_back(item.color.blue);
+    for (const OverlayItem& item : group.items) blues.push_back(item.colour.blue);
     if (group.name == "jaws") {
       EXPECT_THAT(blues, testing::ElementsAre(2, 2, 1, 3, 3));
     } else {

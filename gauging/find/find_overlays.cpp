@@ -12,12 +12,12 @@ RectBounds BoxAround(PointFloat centre, double before, double after) {
   return {low.x, low.y, high.x, high.y};
 }
 
-void OverlayDot(GRImage_struct* image, const RectBounds& box, RGB_struct color,
+void OverlayDot(GRImage_struct* image, const RectBounds& box, RGB_struct colour,
                 std::string_view group) {
-  ThrowIfError(OverlayOval(image, box, OverlayFill::kFilled, color, group));
+  ThrowIfError(OverlayOval(image, box, OverlayFill::kFilled, colour, group));
 }
 
-void OverlayArrowHead(GRImage_struct* image, PointFloat tip, PointFloat tail, RGB_struct color,
+void OverlayArrowHead(GRImage_struct* image, PointFloat tip, PointFloat tail, RGB_struct colour,
                       std::string_view group) {
   constexpr double kLength = 6, kSpread = 0.35;
   const double angle = std::atan2(tip.y - tail.y, tip.x - tail.x);
@@ -26,7 +26,7 @@ void OverlayArrowHead(GRImage_struct* image, PointFloat tip, PointFloat tail, RG
   };
   const Point_struct outline[] = {TruncatedPixel(tip), barb(angle - kSpread), barb(angle + kSpread),
                                   TruncatedPixel(tip)};
-  ThrowIfError(OverlayLines(image, outline, color, 1, group));
+  ThrowIfError(OverlayLines(image, outline, colour, 1, group));
 }
 
 // Arrows on every path would hide the image.
@@ -35,11 +35,11 @@ ArrowParts ArrowOfPath(size_t index, size_t count) {
 }
 
 void OverlayFoundLine(GRImage_struct* image, const LineFloat& pixels, const LineFloat& real,
-                      RGB_struct color, std::string_view group) {
+                      RGB_struct colour, std::string_view group) {
   constexpr float kMostPoints = 1 << 20;
   const ImageCalibrationView view(image);
   if (!view.IsNonLinear())
-    return OverlayArrowLine(image, pixels, color, {.headAtEnd = false}, group);
+    return OverlayArrowLine(image, pixels, colour, {.headAtEnd = false}, group);
 
   std::vector<Point_struct> points(size_t(Limited(SegmentLength(pixels), 1.0f, kMostPoints) + 0.5));
   const float step = SegmentLength(real) / float(points.size());
@@ -50,18 +50,18 @@ void OverlayFoundLine(GRImage_struct* image, const LineFloat& pixels, const Line
         convert.FromRealWorld(MovedAlong(real.start, direction, float(k) * step));
     points[k] = TruncatedPixel(ToDouble(pixel) + PointDouble{0.5, 0.5});
   }
-  ThrowIfError(OverlayPoints(image, points, color, group));
+  ThrowIfError(OverlayPoints(image, points, colour, group));
 }
 
 }  // namespace
 
-void OverlayArrowLine(GRImage_struct* image, const LineFloat& line, RGB_struct color,
+void OverlayArrowLine(GRImage_struct* image, const LineFloat& line, RGB_struct colour,
                       ArrowParts parts, std::string_view group) {
   if (parts.line)
     ThrowIfError(
-        OverlayLine(image, TruncatedPixel(line.start), TruncatedPixel(line.end), color, 1, group));
-  if (parts.headAtStart) OverlayArrowHead(image, line.start, line.end, color, group);
-  if (parts.headAtEnd) OverlayArrowHead(image, line.end, line.start, color, group);
+        OverlayLine(image, TruncatedPixel(line.start), TruncatedPixel(line.end), colour, 1, group));
+  if (parts.headAtStart) OverlayArrowHead(image, line.start, line.end, colour, group);
+  if (parts.headAtEnd) OverlayArrowHead(image, line.end, line.start, colour, group);
 }
 
 void FindOverlays::OverlaySearchArea(GRImage_struct* image, const ROI_struct* roi) const {

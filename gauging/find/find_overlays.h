@@ -11,7 +11,7 @@ struct ArrowParts {
   bool line = true, headAtStart = false, headAtEnd = true;
 };
 // The heads are outlines, 6 pixels long.
-void OverlayArrowLine(GRImage_struct* image, const LineFloat& line, RGB_struct color,
+void OverlayArrowLine(GRImage_struct* image, const LineFloat& line, RGB_struct colour,
                       ArrowParts parts, std::string_view group);
 
 // Each function draws only if its colour is given.

@@ -23,7 +23,7 @@ std::array<int, 4> ItemsShown(const GRImage_struct* image) {
   std::array<int, 4> counts{};
   for (const OverlayGroup& group : OverlayOf(image).groups) {
     EXPECT_EQ(group.name, "gauge");
-    for (const OverlayItem& item : group.items) ++counts.at(item.color.blue - 1);
+    for (const OverlayItem& item : group.items) ++counts.at(item.colour.blue - 1);
   }
   return counts;
 }

@@ -36,7 +36,7 @@ FollowedPoints OpticalFlowPyramidLucasKanadeImpl(const GRImage_struct* previous,
 struct MotionVectorStyle {
   float threshold, scale;
   int step;
-  RGB_struct color;
+  RGB_struct colour;
   std::string_view group;
 };
 

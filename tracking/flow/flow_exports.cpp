@@ -115,11 +115,11 @@ extern "C" void GW_OpticalFlow_PyramidLucasKanade(const GW_GRImage_struct* curre
 extern "C" int ovraOverlayMotionVectors(GRImage_struct* image, const GRImage_struct* velocityX,
                                         const GRImage_struct* velocityY, int representation,
                                         double threshold, double scale, int step,
-                                        const RGB_struct* color, const char* group) {
+                                        const RGB_struct* colour, const char* group) {
   return CCall(40592, {Write(image), Read(velocityX), Read(velocityY)}, [&] {
     OverlayMotionVectorsImpl(
         image, velocityX, velocityY, representation == OVRA_VELOCITY_POLAR,
-        {float(threshold), float(scale), step, color ? *color : kRed, group ? group : ""});
+        {float(threshold), float(scale), step, colour ? *colour : kRed, group ? group : ""});
   });
 }
 
@@ -127,12 +127,12 @@ extern "C" void GW_OverlayMotionVectors(GW_GRImage_struct* image,
                                         const GW_GRImage_struct* velocityX,
                                         const GW_GRImage_struct* velocityY, uint32_t representation,
                                         double threshold, double scale, int32_t step,
-                                        const uint32_t* color, GWHandle group,
+                                        const uint32_t* colour, GWHandle group,
                                         GW_Error_struct* error) {
-  GWCall(40435, error, {Write(image), Read(velocityX), Read(velocityY), NotNull(color)},
+  GWCall(40435, error, {Write(image), Read(velocityX), Read(velocityY), NotNull(colour)},
          [&](auto* shown, auto* x, auto* y) {
            OverlayMotionVectorsImpl(shown, x, y, representation == OVRA_VELOCITY_POLAR,
                                     {float(threshold), float(scale), step,
-                                     std::bit_cast<RGB_struct>(*color), HostString(group)});
+                                     std::bit_cast<RGB_struct>(*colour), HostString(group)});
          });
 }

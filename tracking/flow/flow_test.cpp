@@ -299,7 +299,7 @@ TEST(MotionVectors, PointAtTheSampledPixels) {
     const std::vector<OverlayItem> items = OverlayOf(image).groups.at(group).items;
     EXPECT_EQ(items.size(), 2u);
     EXPECT_EQ(items.at(1).points.at(0), (PointDouble{2, 0}));
-    EXPECT_EQ(items[0].color.red, 255);
+    EXPECT_EQ(items[0].colour.red, 255);
     return items[0].points.at(0);
   };
   EXPECT_EQ(Outcome(ovraOverlayMotionVectors(image, image, image, 0, 2, 0, 0, nullptr, nullptr)),

@@ -267,7 +267,7 @@ TEST_F(Attachments, TheStoredFormBringsAllBack) {
   EXPECT_FALSE(Unclonable::Of(image));
   const OverlayItem line = OverlayOf(image).groups.at(0).items.at(0);
   EXPECT_EQ(line.matrix(line.points.at(1)).y, 6);
-  EXPECT_EQ(line.color.red, 3);
+  EXPECT_EQ(line.colour.red, 3);
   EXPECT_EQ(line.width, 2u);
   int32_t has = 0;
   EXPECT_EQ(HasCustomDataKey(image, "lot", &has), kSuccess);

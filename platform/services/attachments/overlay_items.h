@@ -55,7 +55,7 @@ struct OverlayPicture {
 struct OverlayItem {
   OverlayShape shape = OverlayShape::kPoints;
   std::vector<PointDouble> points;
-  RGB_struct color{};
+  RGB_struct colour{};
   OverlayFill fill = OverlayFill::kOutline;
   uint32_t width = 1;                   // of lines, in pixels; no transform changes it
   double startAngle = 0, endAngle = 0;  // of an arc: degrees, counter-clockwise on the screen

@@ -10,9 +10,9 @@ namespace {
 using enum OverlayShape;
 
 template <class Point>
-OverlayItem PointList(OverlayShape shape, std::span<Point> points, RGB_struct color,
+OverlayItem PointList(OverlayShape shape, std::span<Point> points, RGB_struct colour,
                       OverlayFill fill = OverlayFill::kOutline, uint32_t width = 1) {
-  OverlayItem item{shape, std::vector<PointDouble>(points.size()), color, fill,
+  OverlayItem item{shape, std::vector<PointDouble>(points.size()), colour, fill,
                    std::max(width, 1u)};
   std::ranges::transform(points, item.points.begin(), [](const Point& point) {
     return PointDouble{double(point.x), double(point.y)};
@@ -20,17 +20,17 @@ OverlayItem PointList(OverlayShape shape, std::span<Point> points, RGB_struct co
   return item;
 }
 
-OverlayItem Marks(std::span<const Point_struct> points, RGB_struct color,
+OverlayItem Marks(std::span<const Point_struct> points, RGB_struct colour,
                   const PointSymbol& symbol) {
-  OverlayItem item = PointList(symbol ? kSymbols : kPoints, points, color);
+  OverlayItem item = PointList(symbol ? kSymbols : kPoints, points, colour);
   item.picture = symbol;
   return item;
 }
 
-OverlayItem Boxed(OverlayShape shape, const RectBounds& box, RGB_struct color,
+OverlayItem Boxed(OverlayShape shape, const RectBounds& box, RGB_struct colour,
                   OverlayFill fill = OverlayFill::kOutline) {
   const PointDouble first{double(box.left), double(box.top)};
-  return {shape, {first, {box.right - 1.0, box.bottom - 1.0}}, color, fill};
+  return {shape, {first, {box.right - 1.0, box.bottom - 1.0}}, colour, fill};
 }
 
 template <class Make>
@@ -39,25 +39,25 @@ Status Add(GRImage_struct* image, std::string_view group, Make make) {
 }
 
 template <class Point>
-Status AddPolyline(GRImage_struct* image, std::span<const Point> points, RGB_struct color,
+Status AddPolyline(GRImage_struct* image, std::span<const Point> points, RGB_struct colour,
                    uint32_t width, std::string_view group) {
   return Add(image, group,
-             [&] { return PointList(kPolyline, points, color, OverlayFill::kOutline, width); });
+             [&] { return PointList(kPolyline, points, colour, OverlayFill::kOutline, width); });
 }
 
-void AppendAnnulus(const int32_t* words, RGB_struct color, std::vector<OverlayItem>& items) {
+void AppendAnnulus(const int32_t* words, RGB_struct colour, std::vector<OverlayItem>& items) {
   const ROIAnnulus ring = ConvertToROIAnnulus(words);
   const auto [x, y] = ring.centre;
   const double start = AngleDegrees(words[4]), sweep = AnnulusSweepDegrees(words);
   for (const double r : {ring.innerRadius, ring.outerRadius}) {
-    items.push_back({kArc, {{x - r, y - r}, {x + r, y + r}}, color});
+    items.push_back({kArc, {{x - r, y - r}, {x + r, y + r}}, colour});
     items.back().startAngle = start;
     items.back().endAngle = start + sweep;
   }
   if (sweep == 360) return;
   const Point_struct ends[] = {ring.innerStart, ring.outerStart, ring.innerEnd, ring.outerEnd};
-  items.push_back(PointList(kPolyline, std::span(ends).first(2), color));
-  items.push_back(PointList(kPolyline, std::span(ends).last(2), color));
+  items.push_back(PointList(kPolyline, std::span(ends).first(2), colour));
+  items.push_back(PointList(kPolyline, std::span(ends).last(2), colour));
 }
 
 void AppendContour(const ROIContour_struct& contour, const PointSymbol& symbol,
@@ -86,62 +86,62 @@ void AppendContour(const ROIContour_struct& contour, const PointSymbol& symbol,
 
 }  // namespace
 
-Status OverlayLine(GRImage_struct* image, Point_struct from, Point_struct to, RGB_struct color,
+Status OverlayLine(GRImage_struct* image, Point_struct from, Point_struct to, RGB_struct colour,
                    uint32_t width, std::string_view group) {
-  return OverlayLines(image, std::array{from, to}, color, width, group);
+  return OverlayLines(image, std::array{from, to}, colour, width, group);
 }
 
-Status OverlayLines(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct color,
+Status OverlayLines(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct colour,
                     uint32_t width, std::string_view group) {
-  return AddPolyline(image, points, color, width, group);
+  return AddPolyline(image, points, colour, width, group);
 }
 
 Status OverlaySubPixelLines(GRImage_struct* image, std::span<const PointFloat> points,
-                            RGB_struct color, uint32_t width, std::string_view group) {
-  return AddPolyline(image, points, color, width, group);
+                            RGB_struct colour, uint32_t width, std::string_view group) {
+  return AddPolyline(image, points, colour, width, group);
 }
 
 Status OverlaySubPixelLines(GRImage_struct* image, std::span<const PointDouble> points,
-                            RGB_struct color, uint32_t width, std::string_view group) {
-  return AddPolyline(image, points, color, width, group);
+                            RGB_struct colour, uint32_t width, std::string_view group) {
+  return AddPolyline(image, points, colour, width, group);
 }
 
 Status OverlayPolygon(GRImage_struct* image, std::span<const Point_struct> corners,
-                      OverlayFill fill, RGB_struct color, std::string_view group) {
-  return Add(image, group, [&] { return PointList(kPolygon, corners, color, fill); });
+                      OverlayFill fill, RGB_struct colour, std::string_view group) {
+  return Add(image, group, [&] { return PointList(kPolygon, corners, colour, fill); });
 }
 
-Status OverlayRect(GRImage_struct* image, const RectBounds& box, OverlayFill fill, RGB_struct color,
-                   std::string_view group) {
-  return Add(image, group, [&] { return Boxed(kRect, box, color, fill); });
+Status OverlayRect(GRImage_struct* image, const RectBounds& box, OverlayFill fill,
+                   RGB_struct colour, std::string_view group) {
+  return Add(image, group, [&] { return Boxed(kRect, box, colour, fill); });
 }
 
-Status OverlayOval(GRImage_struct* image, const RectBounds& box, OverlayFill fill, RGB_struct color,
-                   std::string_view group) {
-  return Add(image, group, [&] { return Boxed(kOval, box, color, fill); });
+Status OverlayOval(GRImage_struct* image, const RectBounds& box, OverlayFill fill,
+                   RGB_struct colour, std::string_view group) {
+  return Add(image, group, [&] { return Boxed(kOval, box, colour, fill); });
 }
 
 Status OverlayArc(GRImage_struct* image, const RectBounds& box, double startAngle, double endAngle,
-                  OverlayFill fill, RGB_struct color, std::string_view group) {
+                  OverlayFill fill, RGB_struct colour, std::string_view group) {
   return OverlayArc2(image, {double(box.left), double(box.top)},
-                     {box.right - 1.0, box.bottom - 1.0}, startAngle, endAngle, fill, color,
+                     {box.right - 1.0, box.bottom - 1.0}, startAngle, endAngle, fill, colour,
                      /*width=*/1, group);
 }
 
 Status OverlayArc2(GRImage_struct* image, PointDouble topLeft, PointDouble bottomRight,
-                   double startAngle, double endAngle, OverlayFill fill, RGB_struct color,
+                   double startAngle, double endAngle, OverlayFill fill, RGB_struct colour,
                    uint32_t width, std::string_view group) {
   return Add(image, group, [&]() -> OverlayItem {
-    return {kArc, {topLeft, bottomRight}, color, fill, std::max(width, 1u), startAngle, endAngle};
+    return {kArc, {topLeft, bottomRight}, colour, fill, std::max(width, 1u), startAngle, endAngle};
   });
 }
 
-Status OverlayPoints(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct color,
+Status OverlayPoints(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct colour,
                      std::string_view group, std::span<const RGB_struct> ownColours,
                      const PointSymbol& symbol) {
   return StatusOf([&] {
     const auto colourOf = [&](size_t i) {
-      return std::bit_cast<uint32_t>(i < ownColours.size() ? ownColours[i] : color);
+      return std::bit_cast<uint32_t>(i < ownColours.size() ? ownColours[i] : colour);
     };
     std::vector<OverlayItem> runs;  // of one colour each
     for (size_t first = 0, end = 0; first < points.size(); first = end) {
@@ -170,10 +170,10 @@ Status OverlayROI(GRImage_struct* image, const ROI_struct* roi, std::string_view
   });
 }
 
-Status OverlayText(GRImage_struct* image, Point_struct origin, OverlayLabel label, RGB_struct color,
-                   std::string_view group) {
+Status OverlayText(GRImage_struct* image, Point_struct origin, OverlayLabel label,
+                   RGB_struct colour, std::string_view group) {
   return Add(image, group, [&] {
-    OverlayItem item = PointList(kText, std::span(&origin, 1), color);
+    OverlayItem item = PointList(kText, std::span(&origin, 1), colour);
     item.label = std::make_shared<OverlayLabel>(std::move(label));
     return item;
   });

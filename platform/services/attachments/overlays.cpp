@@ -104,11 +104,11 @@ Status SetOverlayProperties(GRImage_struct* image, OverlayGroupNames groups,
   });
 }
 
-Status SetOverlayColour(GRImage_struct* image, std::string_view group, RGB_struct color) {
+Status SetOverlayColour(GRImage_struct* image, std::string_view group, RGB_struct colour) {
   return EditAnnotations(image, [&](Annotations& annotations) {
     for (OverlayGroup& candidate : annotations.overlay.groups) {
       if (candidate.name != group) continue;
-      for (OverlayItem& item : candidate.items) item.color = color;
+      for (OverlayItem& item : candidate.items) item.colour = colour;
     }
   });
 }

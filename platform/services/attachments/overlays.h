@@ -24,43 +24,43 @@ inline Status AddOverlayItem(GRImage_struct* image, OverlayItem item, std::strin
 }
 
 // Colours are opaque whatever their alpha. Line widths are in pixels, and 0 counts as 1.
-Status OverlayLine(GRImage_struct* image, Point_struct from, Point_struct to, RGB_struct color,
+Status OverlayLine(GRImage_struct* image, Point_struct from, Point_struct to, RGB_struct colour,
                    uint32_t width = 1, std::string_view group = {});
 // These three join the points in their order, and leave the ends open.
-Status OverlayLines(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct color,
+Status OverlayLines(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct colour,
                     uint32_t width = 1, std::string_view group = {});
 Status OverlaySubPixelLines(GRImage_struct* image, std::span<const PointFloat> points,
-                            RGB_struct color, uint32_t width = 1, std::string_view group = {});
+                            RGB_struct colour, uint32_t width = 1, std::string_view group = {});
 Status OverlaySubPixelLines(GRImage_struct* image, std::span<const PointDouble> points,
-                            RGB_struct color, uint32_t width = 1, std::string_view group = {});
+                            RGB_struct colour, uint32_t width = 1, std::string_view group = {});
 Status OverlayPolygon(GRImage_struct* image, std::span<const Point_struct> corners,
-                      OverlayFill fill, RGB_struct color, std::string_view group = {});
+                      OverlayFill fill, RGB_struct colour, std::string_view group = {});
 
 // A box without pixels shows nothing.
-Status OverlayRect(GRImage_struct* image, const RectBounds& box, OverlayFill fill, RGB_struct color,
-                   std::string_view group = {});
-Status OverlayOval(GRImage_struct* image, const RectBounds& box, OverlayFill fill, RGB_struct color,
-                   std::string_view group = {});
+Status OverlayRect(GRImage_struct* image, const RectBounds& box, OverlayFill fill,
+                   RGB_struct colour, std::string_view group = {});
+Status OverlayOval(GRImage_struct* image, const RectBounds& box, OverlayFill fill,
+                   RGB_struct colour, std::string_view group = {});
 // Degrees, counter-clockwise on the screen from start to end; angles within 0.1 of each other give
 // the whole oval. A filled arc is a slice up to the centre.
 Status OverlayArc(GRImage_struct* image, const RectBounds& box, double startAngle, double endAngle,
-                  OverlayFill fill, RGB_struct color, std::string_view group = {});
+                  OverlayFill fill, RGB_struct colour, std::string_view group = {});
 // The oval touches the box with these corners: for a circle, its centre minus and plus the radius.
 Status OverlayArc2(GRImage_struct* image, PointDouble topLeft, PointDouble bottomRight,
-                   double startAngle, double endAngle, OverlayFill fill, RGB_struct color,
+                   double startAngle, double endAngle, OverlayFill fill, RGB_struct colour,
                    uint32_t width = 1, std::string_view group = {});
 
 // Null: a point is one pixel.
 using PointSymbol = std::shared_ptr<const OverlayPicture>;
 // Point i takes ownColours[i] where there is one.
-Status OverlayPoints(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct color,
+Status OverlayPoints(GRImage_struct* image, std::span<const Point_struct> points, RGB_struct colour,
                      std::string_view group = {}, std::span<const RGB_struct> ownColours = {},
                      const PointSymbol& symbol = nullptr);
 // The outlines of the contours, each in its own colour.
 Status OverlayROI(GRImage_struct* image, const ROI_struct* roi, std::string_view group = {},
                   const PointSymbol& symbol = nullptr);
-Status OverlayText(GRImage_struct* image, Point_struct origin, OverlayLabel label, RGB_struct color,
-                   std::string_view group = {});
+Status OverlayText(GRImage_struct* image, Point_struct origin, OverlayLabel label,
+                   RGB_struct colour, std::string_view group = {});
 Status OverlayBitmap(GRImage_struct* image, Point_struct topLeft, OverlayPicture picture,
                      std::string_view group = {});
 
@@ -79,7 +79,7 @@ Status GetOverlayProperties(const GRImage_struct* image, std::string_view group,
 Status SetOverlayProperties(GRImage_struct* image, OverlayGroupNames groups,
                             const OverlayProperties& properties);
 // Of all items that the group has now.
-Status SetOverlayColour(GRImage_struct* image, std::string_view group, RGB_struct color);
+Status SetOverlayColour(GRImage_struct* image, std::string_view group, RGB_struct colour);
 
 // Positions become (x * xFactor, y * yFactor).
 Status ScaleImOverlays(GRImage_struct* image, double xFactor, double yFactor);

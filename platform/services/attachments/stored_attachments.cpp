@@ -10,8 +10,8 @@ static void ExchangeFields(PropertyExchange& exchange, GUID& id) {
   exchange(id.d1, id.d2, id.d3, id.d4);
 }
 
-static void ExchangeFields(PropertyExchange& exchange, RGB_struct& color) {
-  exchange(color.blue, color.green, color.red, color.alpha);
+static void ExchangeFields(PropertyExchange& exchange, RGB_struct& colour) {
+  exchange(colour.blue, colour.green, colour.red, colour.alpha);
 }
 
 static void ExchangeFields(PropertyExchange& exchange, OverlayLabel& label) {
@@ -40,7 +40,7 @@ static bool HasItsPoints(const OverlayItem& item) {
 static void ExchangeFields(PropertyExchange& exchange, OverlayItem& item) {
   using enum OverlayShape;
   auto& [xx, xy, dx, yx, yy, dy] = item.matrix;
-  exchange(item.shape, item.points, item.color, item.fill, item.width);
+  exchange(item.shape, item.points, item.colour, item.fill, item.width);
   exchange(item.startAngle, item.endAngle, xx, xy, dx, yx, yy, dy);
   ThrowUnless(item.shape <= kLast && HasItsPoints(item), kBadFileFormat);
   if (item.shape == kText) ExchangeShared(exchange, item.label);

@@ -29,7 +29,7 @@ class ItemPainter {
         canvas_(canvas),
         filled_(item.fill != OverlayFill::kOutline),
         brush_(BrushOf(
-            canvas, item.color,
+            canvas, item.colour,
             item.fill == OverlayFill::kTranslucent ? Brush::kTranslucent : Brush::kCover)) {}
 
   // `placed` is room for the item's points on the canvas.
@@ -108,7 +108,7 @@ class ItemPainter {
     const RectBounds visible = Intersection(
         brush_.clip(), BoundsOf(Rect_struct{at.y, at.x, picture.height, picture.width}));
     const auto pixels = WritablePixelsOf<PixelBits<uint32_t>>(canvas_);
-    const uint32_t colour = std::bit_cast<uint32_t>(item_.color);
+    const uint32_t colour = std::bit_cast<uint32_t>(item_.colour);
     for (int y = visible.top; y < visible.bottom; ++y) {
       for (int x = visible.left; x < visible.right; ++x) {
         const uint32_t cell = picture.cells[size_t(y - at.y) * picture.width + (x - at.x)];
