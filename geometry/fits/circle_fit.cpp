@@ -21,7 +21,7 @@ void Describe(const CircleModel& circle, CircleFitBasicReport& report) {
 struct CircleSearch {
   using Shape = CircleModel;
   static constexpr size_t kSampleSize = 3, kLeastInWindow = 0;
-  static constexpr double kMostLoss = 0.5;
+  static constexpr double kLeastClose = 0.5;
 
   double radius;
   double spread;  // of all points

@@ -11,7 +11,8 @@ namespace {
 struct EllipseSearch {
   using Shape = EllipseModel;
   static constexpr size_t kSampleSize = 5, kLeastInWindow = 5;
-  static constexpr double kMostLoss = 0.38;  // three fifths of a three-lobed rim lose 0.42
+  // An ellipse along two of a rim's three lobes has three fifths, and leaves the third far behind.
+  static constexpr double kLeastClose = 0.64;
 
   double radius;
 

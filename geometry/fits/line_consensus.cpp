@@ -48,20 +48,18 @@ class Trials {
       : points_(points), radius_(radius), random_(random) {}
 
   KERNEL_INLINE Trial Next() {
-    // Many at once take half of the time, but clean points need only one.
+    // Many at once take three quarters of the time, but clean points need only one.
     if (next_ == drawn_) Draw(drawn_ == 0 ? 1 : kMost);
-    const size_t i = next_++, start = size_t(start_[i]);
+    const size_t i = next_++, start = start_[i];
     const LineModel line{{x_[i], y_[i]}, {normalX_[i], normalY_[i]}};
-    size_t inliers = areCounted_ ? size_t(inliers_[i])
-                                 : CountLineInliers(line, points_, start, start + window_, radius_);
+    size_t inliers = CountLineInliers(line, points_, start, start + window_, radius_);
     const bool hasMetAll = inliers >= promising_;
-    if (hasMetAll && !areCounted_)
-      inliers = CountLineInliers(line, points_, 0, points_.size(), radius_);
+    if (hasMetAll) inliers = CountLineInliers(line, points_, 0, points_.size(), radius_);
     return {line, inliers, hasMetAll, start};
   }
 
  private:
-  static constexpr size_t kMost = 16, kFewPoints = 16;
+  static constexpr size_t kMost = 16;
 
   // A pair that is too close to give a direction leaves its trial the line of the one before; the
   // first ones then have a line without inliers.
@@ -85,7 +83,7 @@ class Trials {
       y_[k] = point.y;
       normalX_[k] = normal.x;
       normalY_[k] = normal.y;
-      start_[k] = double(std::max(random_.Next(), window_) - window_);
+      start_[k] = std::max(random_.Next(), window_) - window_;
     }
     point_ = point;
     normal_ = normal;
@@ -96,27 +94,6 @@ class Trials {
     }
     next_ = 0;
     drawn_ = count;
-    areCounted_ = count == kMost && points_.size() <= kFewPoints;
-    if (areCounted_) CountAtOnce();
-  }
-
-  // Few points meet all lines at once, one after the other.
-  KERNEL_INLINE void CountAtOnce() {
-    const double *x = points_.x(), *y = points_.y();
-    const double half = double(window_) / 2, promising = double(promising_);
-    double all[kMost] = {}, inWindow[kMost] = {};
-    for (size_t i = 0; i < points_.size(); ++i) {
-      const double start = double(i) + 0.5 - half;  // of the window that has its middle here
-      LANES_ROLLED for (size_t k = 0; k < kMost; ++k) {
-        const LineModel line{{x_[k], y_[k]}, {normalX_[k], normalY_[k]}};
-        const double inlier = line.Distance({x[i], y[i]}) < radius_ ? 1 : 0;
-        all[k] += inlier;
-        inWindow[k] += std::abs(start - start_[k]) < half ? inlier : 0;
-      }
-    }
-    LANES_ROLLED for (size_t k = 0; k < kMost; ++k) {
-      inliers_[k] = inWindow[k] >= promising ? all[k] : inWindow[k];
-    }
   }
 
   const Columns& points_;
@@ -125,9 +102,8 @@ class Trials {
   RandomPositions random_;
   PointDouble point_{}, normal_{};  // of the last line, before it has its length
   size_t next_ = 0, drawn_ = 0;
-  bool areCounted_ = false;
   double x_[kMost], y_[kMost], normalX_[kMost], normalY_[kMost];
-  double start_[kMost], inliers_[kMost];
+  size_t start_[kMost];
 };
 
 // The line of least squares through the inliers of `line`.

@@ -8,7 +8,7 @@
 // Looks for the shape that most of the points lie close to. A Search has, besides what
 // FindConsensus needs:
 //   Fitted(points)   the shape of least squares; throws when there is none
-//   kMostLoss        up to which mean loss of all points a shape is that of the rim
+//   kLeastClose      the least share of all points, without a sample, that is close to a rim
 template <class Search>
 class RimSearch {
  public:
@@ -86,8 +86,11 @@ class RimSearch {
     } while (Try(Fitted(close)));
     const auto inliers =
         std::ranges::count_if(points_, [&](PointDouble p) { return search_.IsInlier(*best_, p); });
-    return loss_ <= Search::kMostLoss * double(points_.size()) &&
-           Closeness{close.size(), size_t(inliers), points_.size()}.IsCertain();
+    // A shape is close to as many points as it takes to give it, whatever they are. A chip has an
+    // edge, so hardly any other points are within the radius; lobes leave the shape gradually.
+    const double confirming = double(close.size()) - Search::kSampleSize;
+    return confirming >= Search::kLeastClose * double(points_.size() - Search::kSampleSize) &&
+           double(close.size()) >= 0.95 * double(inliers);
   }
 
   const PointSet& set_;

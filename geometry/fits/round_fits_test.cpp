@@ -200,11 +200,12 @@ TEST(RoundFits, LieOnTheRimAndNotBetweenItAndAChip) {
   struct Case {
     double chipped, depth, outOfRound;
     uint32_t kept;
+    double noise = 0.1;
   };
   for (const Case& c : {Case{0.2, 5, 0, 96}, Case{0.2, -5, 0, 96}, Case{0.2, 4, 0, 96},
-                        Case{0.3, 6, 0, 84}, Case{0, 0, 1.5, 120}}) {
+                        Case{0.3, 6, 0, 84}, Case{0.3, 8, 0, 84, 0.7}, Case{0, 0, 1.5, 120}}) {
     SCOPED_TRACE(testing::Message() << c.chipped << ' ' << c.depth);
-    Points points = PointsAlong(120, 0.1, [&](double t) {
+    Points points = PointsAlong(120, c.noise, [&](double t) {
       const double radius =
           60 - (t < c.chipped ? c.depth : 0) + c.outOfRound * std::cos(4 * pi * t);
       return PointDouble{200 + radius * std::cos(2 * pi * t), 100 + radius * std::sin(2 * pi * t)};
@@ -215,24 +216,28 @@ TEST(RoundFits, LieOnTheRimAndNotBetweenItAndAChip) {
     ASSERT_EQ(FitEllipseDispatch(points, kRobust, ellipse), kSuccess);
     EXPECT_EQ(circle.keptCount, c.kept);
     EXPECT_EQ(ellipse.keptCount, c.kept);
-    EXPECT_NEAR(circle.radius, 60, 0.1);
-    EXPECT_THAT(circle.centre, NearPoint({200, 100}, 0.1f));
-    EXPECT_THAT(ellipse.centre, NearPoint({200, 100}, 0.1f));
+    EXPECT_NEAR(circle.radius, 60, c.noise);
+    EXPECT_THAT(circle.centre, NearPoint({200, 100}, float(c.noise)));
+    EXPECT_THAT(ellipse.centre, NearPoint({200, 100}, float(c.noise)));
   }
 }
 
-// An ellipse that follows two of the lobes closely would leave the third one far behind.
+// An ellipse that follows two of the lobes closely would leave the third one behind.
 TEST(EllipseFit, StaysOnARimWithThreeLobes) {
-  for (const double height : {0.025, 0.033}) {  // a share of the radius
-    const Points points = PointsAlong(120, 0.1, [&](double t) {
-      const double stretch = 1 + height * std::cos(6 * pi * t);
-      return PointDouble{200 + 80 * stretch * std::cos(2 * pi * t),
-                         100 + 50 * stretch * std::sin(2 * pi * t)};
-    });
-    EllipseFit ellipse;
-    ASSERT_EQ(FitEllipseDispatch(points, kRobust, ellipse), kSuccess);
-    EXPECT_THAT(ellipse.centre, NearPoint({200, 100}, 2));
-    EXPECT_NEAR(std::sqrt(ellipse.area / pi), std::sqrt(80 * 50), 1);
+  for (const double height : {1.0, 2.0}) {
+    for (const double turn : {0.17, 0.25, 0.5, 0.67}) {
+      SCOPED_TRACE(testing::Message() << height << ' ' << turn);
+      const Points points = PointsAlong(120, 0.1, [&](double t) {
+        const double x = std::cos(2 * pi * t), y = std::sin(2 * pi * t);
+        const PointDouble across{50 * x, 80 * y};
+        return PointDouble{200 + 80 * x, 100 + 50 * y} +
+               height * std::cos(2 * pi * (3 * t + turn)) / PointLength(across) * across;
+      });
+      EllipseFit ellipse;
+      ASSERT_EQ(FitEllipseDispatch(points, kRobust, ellipse), kSuccess);
+      EXPECT_THAT(ellipse.centre, NearPoint({200, 100}, float(height)));
+      EXPECT_NEAR(std::sqrt(ellipse.area / pi), std::sqrt(80 * 50), height);
+    }
   }
 }
 
