@@ -54,23 +54,33 @@ bool IsRotatedRectangleInside(const RectanglePlan& plan, int width, int height) 
 
 // Grey values are truncated, and the last column and row lie inside.
 void ResampleRectangle(Plane<const uint8_t> image, Plane<uint8_t> out, RectanglePlan plan,
-                       uint8_t fill) {
-  std::vector<PointDouble> points(out.width);
-  std::vector<double> samples(out.width);
-  const auto pointAt = [row = points.data()](int x) { return row[x]; };
+                       uint8_t fill, uint8_t* outside) {
+  constexpr int kRows = 4;  // whose sums, of one step after the other, do not wait for each other
+  const int width = out.width;
+  std::vector<PointDouble> points(size_t{kRows} * width);
+  std::vector<double> samples(width);
   PointDouble rowStart = plan.start;
-  for (int y = 0; y < out.height; ++y, rowStart = rowStart + QuarterTurnClockwise(plan.along)) {
-    PointDouble next = rowStart;
-    for (PointDouble& point : points) point = std::exchange(next, next + plan.along);
-    SamplePointsOrFill<double>(image, kBilinear, pointAt, 0, out.width, samples.data(),
-                               double(fill));
-    std::ranges::transform(samples, out.row(y), [](double value) { return uint8_t(value); });
+  for (int top = 0; top < out.height; top += kRows) {
+    std::array<PointDouble, kRows> next;
+    for (PointDouble& start : next)
+      start = std::exchange(rowStart, rowStart + QuarterTurnClockwise(plan.along));
+    for (int x = 0; x < width; ++x) {
+      for (int i = 0; i < kRows; ++i)
+        points[size_t(i) * width + x] = std::exchange(next[i], next[i] + plan.along);
+    }
+    for (int y = top; y < std::min(top + kRows, out.height); ++y) {
+      const auto pointAt = [row = &points[size_t(y - top) * width]](int x) { return row[x]; };
+      SamplePointsOrFill<double>(image, kBilinear, pointAt, 0, width, samples.data(), double(fill),
+                                 outside ? outside + size_t(y) * width : nullptr);
+      std::ranges::transform(samples, out.row(y), [](double value) { return uint8_t(value); });
+    }
   }
 }
 
 // The colour samplers read all four neighbours, so the last column and row lie outside.
 template <class T>
-void ResampleRectangle(Plane<const T> image, Plane<T> out, RectanglePlan plan, T fill) {
+void ResampleRectangle(Plane<const T> image, Plane<T> out, RectanglePlan plan, T fill,
+                       uint8_t* outside) {
   const bool allInside = IsRotatedRectangleInside(plan, image.width, image.height);
   const double lastX = image.width - 1, lastY = image.height - 1;
   for (int y = 0; y < out.height; ++y) {
@@ -78,6 +88,7 @@ void ResampleRectangle(Plane<const T> image, Plane<T> out, RectanglePlan plan, T
       const PointDouble p = plan.At(x, y);
       if (!allInside && !(p.x >= 0 && p.x < lastX && p.y >= 0 && p.y < lastY)) {
         out(x, y) = fill;
+        if (outside) outside[size_t(y) * out.width + x] = 255;
       } else if constexpr (std::is_same_v<T, HSL_struct>) {
         out(x, y) = BilinearSampleHSL32(p.x, p.y, image.first, image.step);
       } else {
@@ -91,6 +102,16 @@ void CopyUprightRectangle(const GRImage_struct* source, GRImage_struct* destinat
                           const RectBounds& box, const void* fill) {
   if (!Covers(BoundsOf(source), box)) ThrowIfError(FillImage(destination, fill));
   ThrowIfError(CopyImageRect(source, box, destination, {0, 0}));
+}
+
+void MarkOutsideUpright(const GRImage_struct* source, const RectBounds& box, int width,
+                        std::span<uint8_t> outside) {
+  std::ranges::fill(outside, 255);
+  const RectBounds inside = Intersection(BoundsOf(source), box);
+  for (int y = inside.top; y < inside.bottom; ++y) {
+    std::fill_n(&outside[size_t(y - box.top) * width + (inside.left - box.left)],
+                inside.right - inside.left, 0);
+  }
 }
 
 template <class T>
@@ -116,7 +137,8 @@ T WrappedFillPixel(float grey, uint32_t colour) {
 
 Status ExtractRotatedRectangle(const GRImage_struct* source, GRImage_struct* destination,
                                std::span<const int32_t> rectangle, float greyFill,
-                               uint32_t colourFill, double* degrees) {
+                               uint32_t colourFill, double* degrees,
+                               std::vector<uint8_t>* outside) {
   return StatusOf([&] {
     ThrowUnless(source && destination, kNullPointer);
     ThrowUnless(source->type == destination->type, kTypesDiffer);
@@ -129,14 +151,20 @@ Status ExtractRotatedRectangle(const GRImage_struct* source, GRImage_struct* des
       std::optional<AutoGRImage> spare;
       source = ApartFrom(destination, source, spare);
       ThrowIfError(ResizeImage(destination, plan.width, plan.height));
+      if (outside) outside->assign(size_t(plan.width) * plan.height, 0);
       if (!HasPixels(destination)) return;
       const auto fill = WrappedFillPixel<ValueOf<P>>(greyFill, colourFill);
       const auto out = WritablePixelsOf<P>(destination);
       if (plan.path == RectanglePlan::kResample) {
-        ResampleRectangle(PixelsOf<P>(source), out, plan, fill);
+        ResampleRectangle(PixelsOf<P>(source), out, plan, fill,
+                          outside ? outside->data() : nullptr);
       } else {
         CopyUprightRectangle(source, destination, box, &fill);
-        if (plan.path == RectanglePlan::kHalfTurn) RotateImageHalfTurn(out);
+        if (outside) MarkOutsideUpright(source, box, plan.width, *outside);
+        if (plan.path == RectanglePlan::kHalfTurn) {
+          RotateImageHalfTurn(out);
+          if (outside) std::ranges::reverse(*outside);
+        }
       }
     });
     if (degrees) {

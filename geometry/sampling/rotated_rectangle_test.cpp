@@ -53,6 +53,21 @@ TEST(RotatedRectangle, ResamplesOtherAnglesCounterClockwise) {
   });
 }
 
+TEST(RotatedRectangle, MarksWhatLiesOutside) {
+  const auto black = GeneratedImage<PixelU8>(20, 20, [](int, int) { return 0; });
+  for (const int degrees : {0, 30, 90, 180}) {
+    TestImage result;
+    std::vector<uint8_t> outside;
+    const int32_t rectangle[] = {-4, 3, 17, 29, degrees * 1000};
+    ASSERT_EQ(ExtractRotatedRectangle(black, result, rectangle, /*greyFill=*/255, 0,
+                                      /*degrees=*/nullptr, &outside),
+              kSuccess);
+    EXPECT_TRUE(SamePixels(
+        result, GeneratedImage<PixelU8>(21, 26, [&](int x, int y) { return outside[y * 21 + x]; })))
+        << degrees;
+  }
+}
+
 TEST(RotatedRectangle, RefusesOtherTypesAndShortRectangles) {
   TestImage grey, wide(OVRA_IMAGE_I16, 9, 9);
   const int32_t words[] = {0, 0, 5, 5, 30000};

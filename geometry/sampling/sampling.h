@@ -88,15 +88,23 @@ KERNEL void FillOutside(SampleBounds<Precision> bounds, const PointBatch<Real>& 
   }
 }
 
-// SamplePoints, but a position outside gives `fill`, and the image may be empty.
+// SamplePoints, but a position outside gives `fill`, and the image may be empty. If `outside` is
+// given, it takes 255 for each position outside and keeps the rest.
 template <class Precision, class T, class Out, class PointAt>
 void SamplePointsOrFill(Plane<const T> image, uint32_t interpolation, PointAt pointAt, int first,
-                        int end, Out* out, Out fill) {
-  if (image.empty()) return std::fill(out + first, out + end, fill);
+                        int end, Out* out, Out fill, uint8_t* outside = nullptr) {
+  constexpr uint8_t kOutside = 255;
+  if (image.empty()) {
+    std::fill(out + first, out + end, fill);
+    if (outside) std::fill(outside + first, outside + end, kOutside);
+    return;
+  }
   PointBatch<decltype(pointAt(0).x)> points;
   for (int k = first; k < end; k += points.count) {
     points.Load(pointAt, k, end);
     SampleBatch(image, interpolation, points, out + k);
-    FillOutside(SampleBounds<Precision>(image), points, fill, out + k);
+    const SampleBounds<Precision> bounds(image);
+    FillOutside(bounds, points, fill, out + k);
+    if (outside) FillOutside(bounds, points, kOutside, outside + k);
   }
 }

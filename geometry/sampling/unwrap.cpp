@@ -56,8 +56,10 @@ void UnwrapAnnulusPixels(Plane<const T> image, Plane<T> strip, const AnnulusUnwr
     for (int y = 0; y < strip.height; ++y) {
       for (size_t x = 0; x < converted.size(); ++x)
         converted[x] = CorrectedToPixel(points[x], *options.calibration, &partIsValid);
+      uint8_t* const outside =
+          options.outside ? options.outside->data() + size_t(y) * strip.width + begin : nullptr;
       SamplePointsOrFill<double>(image, interpolation, pointAt, 0, end - begin,
-                                 strip.row(y) + begin, fill);
+                                 strip.row(y) + begin, fill, outside);
       for (size_t x = 0; x < points.size(); ++x) points[x] = points[x] + steps[x];
     }
     if (!partIsValid) valid = false;
@@ -130,6 +132,7 @@ Status UnwrapAnnulus(const GRImage_struct* source, GRImage_struct* destination,
     WriteApart(source, destination, [&](GRImage_struct* strip) {
       ThrowIfError(ResizeImage(strip, width, ring.rows));
       TakeBitDepth(source, strip);
+      if (options.outside) options.outside->assign(size_t(width) * ring.rows, 0);
       ForGreyOrColourType(source->type, [&]<class P>(P) {
         if (!HasPixels(strip)) return;
         UnwrapAnnulusPixels(PixelsOf<P>(source), WritablePixelsOf<P>(strip), ring, interpolation,

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "calibration/view/view.h"
 #include "ovra/regions.h"
@@ -18,6 +19,8 @@ struct UnwrapOptions {
   int32_t extraColumns = 0;  // twice as many continue the sweep past its far end
   bool* valid = nullptr;     // cleared by a point that the calibration does not hold for
   uint8_t fill = 0;          // every byte of a pixel whose point lies outside the source
+  // Takes 255 for each of those pixels and 0 for the others, row by row.
+  std::vector<uint8_t>* outside = nullptr;
 };
 
 // For all types but complex.

@@ -38,9 +38,12 @@ TEST(Unwrap, ColumnsFollowTheArcAndRowsTheRadius) {
 TEST(Unwrap, FillsOutsideAndWorksInPlace) {
   TestImage source = RandomImage<PixelU16>(20, 20), strip(OVRA_IMAGE_U16);
   const Annulus ring{{10, 10}, 5, 15, 0, 360};
-  ASSERT_EQ(UnwrapAnnulus(source, strip, ring, 1, 0, {.fill = 7}), kSuccess);
+  std::vector<uint8_t> outside;
+  ASSERT_EQ(UnwrapAnnulus(source, strip, ring, 1, 0, {.fill = 7, .outside = &outside}), kSuccess);
   EXPECT_EQ(strip.at<PixelU16>(0, 3), source.at<PixelU16>(18, 10));
+  EXPECT_EQ(outside[3 * strip->width], 0);
   EXPECT_EQ(strip.at<PixelU16>(0, 5), 0x0707);
+  EXPECT_EQ(outside[5 * strip->width], 255);
   ASSERT_EQ(UnwrapAnnulus(source, source, ring, 1, 0, {.fill = 7}), kSuccess);
   EXPECT_TRUE(SamePixels(source, strip));
 }

@@ -19,14 +19,19 @@ std::array<ptrdiff_t, kCount> PlacesAlong(int length, ptrdiff_t stride) {
   return offsets;
 }
 
-void SampleLines(const uint8_t* pixels, const std::array<ptrdiff_t, kMaskLines>& lines,
-                 const std::array<ptrdiff_t, kMaskSamples>& samples, GreyRange range,
-                 uint32_t* words) {
-  for (const ptrdiff_t line : lines) {
+KERNEL void SampleLines(const uint8_t* pixels, const std::array<ptrdiff_t, kMaskLines>& lines,
+                        const std::array<ptrdiff_t, kMaskSamples>& samples, GreyRange range,
+                        uint32_t* words) {
+  uint8_t levels[kMaskLines][kMaskSamples];
+  for (int k = 0; k < kMaskLines; ++k) {
+    const uint8_t* line = pixels + lines[k];
+#pragma GCC unroll 8
+    for (int i = 0; i < kMaskSamples; ++i) levels[k][i] = line[samples[i]];
+  }
+  for (int k = 0; k < kMaskLines; ++k) {
     uint32_t word = 0;
-    for (int i = kMaskSamples - 1; i >= 0; --i)
-      word = 2 * word + range.Holds(pixels[line + samples[i]]);
-    *words++ = word | word << 1;
+    for (int i = 0; i < kMaskSamples; ++i) word |= uint32_t{range.Holds(levels[k][i])} << i;
+    words[k] = word | word << 1;
   }
 }
 

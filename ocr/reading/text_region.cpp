@@ -128,16 +128,21 @@ class LightAlong {
   double begin_ = 0, end_ = 0, slope_ = 0;
 };
 
-// Gives what lies outside the image the level that paper would have there. Filled with black and
-// with white, the picture differs at those pixels alone.
-void ContinuePaper(Plane<uint8_t> picture, GreyPlane onWhite, const Paper& paper) {
+KERNEL void FillMarked(const uint8_t* marked, const float* levels, float offset,
+                       std::span<uint8_t> row) {
+  const int width = int(row.size());
+  LANES for (int x = 0; x < width; ++x) row[x] =
+      marked[x] ? Saturate<uint8_t>(levels[x] + offset) : row[x];
+}
+
+// Gives what lies outside the image the level that paper would have there.
+void ContinuePaper(Plane<uint8_t> picture, GreyPlane outside, const Paper& paper) {
   const bool bright = paper.level != 0;
   const int width = picture.width, height = picture.height;
-  const auto isInside = [&](int x, int y) { return picture(x, y) == onWhite(x, y); };
   std::vector<Sample> samples;
   for (int y = 0; y < height; y += 1 + height / 10) {
     for (int x = 0; x < width; x += 1 + width / 32)
-      if (isInside(x, y)) samples.push_back({x, y, picture(x, y)});
+      if (!outside(x, y)) samples.push_back({x, y, picture(x, y)});
   }
   if (samples.empty()) return;
   const LightAlong alongX(&Sample::x, samples, bright), alongY(&Sample::y, samples, bright);
@@ -145,11 +150,8 @@ void ContinuePaper(Plane<uint8_t> picture, GreyPlane onWhite, const Paper& paper
       0.5 + (paper.isForShare ? LevelForShare(samples, bright) : PaperLevel(samples, bright));
   std::vector<float> levels(width);
   for (int x = 0; x < width; ++x) levels[x] = float(middle + alongX.At(x));
-  for (int y = 0; y < height; ++y) {
-    const auto down = float(alongY.At(y));
-    for (int x = 0; x < width; ++x)
-      if (!isInside(x, y)) picture(x, y) = Saturate<uint8_t>(levels[x] + down);
-  }
+  for (int y = 0; y < height; ++y)
+    FillMarked(outside.row(y), levels.data(), float(alongY.At(y)), picture.line(y));
 }
 
 }  // namespace
@@ -212,23 +214,22 @@ void TextRegion::Extract(GRImage_struct* picture, uint32_t type, Paper paper) co
 void TextRegion::Resample(const GRImage_struct* source, Point_struct sourceCorner,
                           GRImage_struct* picture, Paper paper) const {
   const auto [x, y] = sourceCorner;
-  const auto sample = [&](GRImage_struct* out, uint8_t outside) {
-    if (ring_) {
-      Annulus moved = annulus_;
-      moved.centre = {Moved(moved.centre.x, x), Moved(moved.centre.y, y)};
-      ThrowIfError(UnwrapAnnulus(source, out, moved, ring_->outwards, kBilinearInterpolation,
-                                 {.fill = outside}));
-    } else {
-      const int32_t words[] = {Moved(bounds_.left, x), Moved(bounds_.top, y),
-                               Moved(bounds_.right, x), Moved(bounds_.bottom, y), angleWord_};
-      ThrowIfError(ExtractRotatedRectangle(source, out, words, outside, outside * 0x010101u));
-    }
-  };
-  if (!paper.isMeasured || !reachesOutside_) return sample(picture, paper.level);
-  const AutoGRImage onWhite(OVRA_IMAGE_U8);
-  sample(onWhite, 255);
-  sample(picture, 0);
-  ContinuePaper(WritablePixelsOf<PixelU8>(picture), PixelsOf<PixelU8>(onWhite), paper);
+  std::vector<uint8_t> marks;
+  std::vector<uint8_t>* const outside = paper.isMeasured && reachesOutside_ ? &marks : nullptr;
+  if (ring_) {
+    Annulus moved = annulus_;
+    moved.centre = {Moved(moved.centre.x, x), Moved(moved.centre.y, y)};
+    ThrowIfError(UnwrapAnnulus(source, picture, moved, ring_->outwards, kBilinearInterpolation,
+                               {.fill = paper.level, .outside = outside}));
+  } else {
+    const int32_t words[] = {Moved(bounds_.left, x), Moved(bounds_.top, y), Moved(bounds_.right, x),
+                             Moved(bounds_.bottom, y), angleWord_};
+    ThrowIfError(ExtractRotatedRectangle(source, picture, words, paper.level,
+                                         paper.level * 0x010101u, /*degrees=*/nullptr, outside));
+  }
+  if (!outside) return;
+  const auto pixels = WritablePixelsOf<PixelU8>(picture);
+  ContinuePaper(pixels, {marks.data(), pixels.width, pixels.width, pixels.height}, paper);
 }
 
 GreyPlane TextRegion::Greys(GRImage_struct* storage, Paper paper) const {

@@ -244,10 +244,19 @@ KERNEL int64_t CountPixelsInRange(GreyPlane pixels, GreyRange range) {
 
 SampledHistogram::SampledHistogram(GreyPlane pixels, int step)
     : total(int64_t{DivideRoundingUp(pixels.width, step)} * DivideRoundingUp(pixels.height, step)) {
+  // Neighbouring pixels are often equal, and an increment would wait for the last one.
+  constexpr int kTurns = 4;
+  std::array<std::array<int64_t, 256>, kTurns> turns{};
   for (int y = 0; y < pixels.height; y += step) {
     const uint8_t* row = pixels.row(y);
-    for (int x = 0; x < pixels.width; x += step) ++counts[row[x]];
+    int x = 0;
+    for (; x + (kTurns - 1) * step < pixels.width; x += kTurns * step) {
+      for (int i = 0; i < kTurns; ++i) ++turns[i][row[x + i * step]];
+    }
+    for (; x < pixels.width; x += step) ++turns[0][row[x]];
   }
+  for (const auto& turn : turns)
+    for (size_t level = 0; level < counts.size(); ++level) counts[level] += turn[level];
 }
 
 int SampledHistogram::Quantile(double share) const {
