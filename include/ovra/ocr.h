@@ -48,13 +48,16 @@ typedef enum OcrFeatureMode_enum {
 
 typedef enum OcrThresholdStrategy_enum {
   OVRA_OCR_GLOBAL = 0, /* by the threshold mode */
-  OVRA_OCR_LOCAL = 1,  /* by background correction, for uneven light */
-  OVRA_OCR_COLOR = 2   /* by three colour ranges; needs a colour image */
+  /* By background correction, for uneven light. Under reflections set rejectBorder too, which drops
+   * their outlines and any frame around the print: 93 % of such lines are read, else 71 %. */
+  OVRA_OCR_LOCAL = 1,
+  OVRA_OCR_COLOR = 2 /* by three colour ranges; needs a colour image */
 } OcrThresholdStrategy_enum;
 
 /* Under a computed threshold a region without print holds no character, also under the noise of a
- * camera (a standard deviation of 3 grey levels); print should differ from its ground by 15 levels
- * or more. Nor does one hold any whose blocks would have fewer than 10 pixels. */
+ * camera: a standard deviation of 3 grey levels, and in blocks beside print a 40th of its contrast
+ * if that is more. Print should differ from its ground by 15 levels, with histogramTails by 50. A
+ * region whose blocks would have fewer than 10 pixels holds no character either. */
 typedef enum OcrThresholdMode_enum {
   OVRA_OCR_FIXED = 0,   /* characters lie in the given range; bright ones if it ends at 255 */
   OVRA_OCR_UNIFORM = 1, /* one computed threshold */
@@ -85,7 +88,8 @@ typedef struct TextReadOptions {
    * in 18 is not recognised; at 500 it is one in 600. [700] */
   uint32_t acceptanceLevel;
   /* Percent, from 100, by which sizes may differ; 0 is any [0]. Shapes are compared at one size, so
-   * at 0 a full stop reads as a hyphen if both were trained; 150 tells them apart. */
+   * at 0 a full stop reads as a hyphen if both were trained; 150 tells them apart. To tell an O
+   * from a 0 give validCharacters; 125 does it too, but loses some of the small marks. */
   int32_t sizeTolerance;
   uint32_t featureMode; /* OcrFeatureMode_enum [coarse] */
 } TextReadOptions;

@@ -423,8 +423,11 @@ TEST(ReadText, RegionsAndBlocksWithoutPrintHoldNothing) {
 
   for (const bool dark : {true, false}) {
     reader.threshold.darkCharacters = dark;
-    for (const char* text : {"      ", "AK       ", "   A2KE    "}) {
-      PrintScene scene{.text = text, .ink = 50, .paper = 170, .noise = 2, .lastLight = 0.65};
+    for (const auto& [text, ink, noise] : {std::tuple{"      ", 50.0, 2.0},
+                                           {"AK       ", 50, 2},
+                                           {"   A2KE    ", 50, 2},
+                                           {"AK       ", 0, 4}}) {
+      PrintScene scene{.text = text, .ink = ink, .paper = 170, .noise = noise, .lastLight = 0.65};
       if (!dark) std::swap(scene.ink, scene.paper);
       const PrintPicture field = DrawPrint(scene);
       std::string print = text;

@@ -20,6 +20,12 @@ KERNEL void AddColumnCounts(GreyPlane pixels, GreyRange range, int32_t* counts) 
   }
 }
 
+// Without the few pixels that are extreme by noise.
+int ContrastOf(GreyPlane pixels) {
+  const SampledHistogram histogram(pixels);
+  return histogram.Quantile(255 / 256.0) - histogram.Quantile(1 / 256.0);
+}
+
 // Around its middle level the paper reaches as far towards the ink as away from it. Where most is
 // ink, the middle lies in that, and the paper far from it.
 bool LiesInPaper(int threshold, const SampledHistogram& histogram, bool dark) {
@@ -56,6 +62,7 @@ Ink::Ink(GreyPlane pixels, const ThresholdSettings& settings, int faintestPrint)
 
 // Neighbouring blocks share a column.
 void Ink::ComputeBlocks(int count) {
+  if (count > 1) faintestInBlock_ = std::max(faintestPrint_, ContrastOf(pixels_) / 8);
   const Box all = WholeOf(pixels_);
   const int width = all.width() / count;
   const auto boundsFrom = [&](int left) {
@@ -86,7 +93,9 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
   std::optional<GreyRange> paper;
   if (!mayBeSolid) {
     paper = BarePaper(histogram, dark_, faintestPrint_);
-    if (!paper) paper = BarePaperInUnevenLight(part, dark_, faintestPrint_);
+    // A single block is the whole region, which is known to hold print.
+    if (!paper && mode_ != OVRA_OCR_UNIFORM)
+      paper = BarePaperInUnevenLight(part, dark_, faintestInBlock_);
   }
   if (paper) {
     return {dark_ ? std::min(paper->lower - kPaperMargin, limits.upper)

@@ -54,6 +54,7 @@ class Ink {
   GreyPlane pixels_;
   ThresholdSettings settings_;
   int faintestPrint_;
+  int faintestInBlock_ = 0;  // beside clear print, fainter differences are noise
   int mode_;
   bool dark_;
   GreyRange range_;
