@@ -581,9 +581,9 @@ TEST(PositionIndex, RunsByRowAndColumnDownToTheLastRow) {
 TEST(PositionIndex, FindsTheSameInSparseAndFullRows) {
   for (const int count : {20, 900}) {
     std::vector<DirectedPoint> entries;
-    for (int i = 0; i < count; ++i) entries.push_back({PixelCentre({i * i % 97, i % 9}), i});
+    for (int i = 0; i < count; ++i) entries.push_back({PixelCentre({i * i % 297, i % 9}), i});
     const EdgePointIndex index(entries, 9);
-    for (int left = 0; left < 97; ++left) {
+    for (int left = -5; left < 300; ++left) {
       std::set<int> found, expected;
       index.ForEachIn(PixelCentre({left, 2}), PixelCentre({left + 3, 6}),
                       [&](const DirectedPoint& entry) { found.insert(entry.direction); });

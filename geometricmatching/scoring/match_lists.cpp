@@ -22,18 +22,19 @@ bool HasClosePose(const GeometricMatch& a, const GeometricMatch& b, const Duplic
          (limits.scale == kNoLimit || scaleGap() < limits.scale * 0.01);
 }
 
-// Whether their boxes are more than a pixel apart, as those of most pairs are.
-bool LieApart(const RotatedOutline& a, const RotatedOutline& b) {
-  const auto areApartAlong = [&](float PointFloat::*axis) {
+// By their boxes, and so never less than SharedArea.
+double MostSharedArea(const RotatedOutline& a, const RotatedOutline& b) {
+  const auto sharedAlong = [&](float PointFloat::*axis) {
     const auto [lowA, highA] = std::ranges::minmax(a, {}, axis);
     const auto [lowB, highB] = std::ranges::minmax(b, {}, axis);
-    return highA.*axis + 1 < lowB.*axis || highB.*axis + 1 < lowA.*axis;
+    const double rounding = 1;
+    return std::max(
+        0.0, std::min(highA.*axis, highB.*axis) - std::max(lowA.*axis, lowB.*axis) + rounding);
   };
-  return areApartAlong(&PointFloat::x) || areApartAlong(&PointFloat::y);
+  return sharedAlong(&PointFloat::x) * sharedAlong(&PointFloat::y);
 }
 
 double SharedArea(const RotatedOutline& a, const RotatedOutline& b) {
-  if (LieApart(a, b)) return 0;
   return std::abs(SignedPolygonArea(
       ClipPolygonToConvexPolygonD(MakeClosedQuadrilateral(a[0], a[1], a[2], a[3]),
                                   MakeClosedQuadrilateral(b[0], b[1], b[2], b[3]))));
@@ -64,14 +65,24 @@ void SetCandidateCorners(std::span<GeometricMatch> matches, TemplateSize size) {
 
 bool IsOverlappingMatch(const GeometricMatch& kept, const GeometricMatch& tested,
                         const DuplicateLimits& limits, double keptArea) {
-  return HasClosePose(kept, tested, limits) ||
-         (limits.overlap != kNoLimit &&
-          SharedArea(kept.corners, tested.corners) / keptArea > limits.overlap * 0.01);
+  if (HasClosePose(kept, tested, limits)) return true;
+  if (limits.overlap == kNoLimit) return false;
+  const auto isTooMuch = [&](double area) { return area / keptArea > limits.overlap * 0.01; };
+  return isTooMuch(MostSharedArea(kept.corners, tested.corners)) &&
+         isTooMuch(SharedArea(kept.corners, tested.corners));
 }
 
 void SuppressOverlappingMatches(Matches& matches, const DuplicateLimits& limits, TemplateSize size,
                                 bool scaleInvariant) {
+  const double squaredDiagonal =
+      SquaredLength(PointDouble{double(size.width), double(size.height)});
   DropRepeats(matches, [&](const GeometricMatch& kept, const GeometricMatch& tested) {
+    // The circles round most pairs are apart.
+    const double gap = SquaredLength(ToDouble(kept.position) - ToDouble(tested.position));
+    const double scale = (double(kept.scale) + tested.scale) / 2;
+    if (limits.distance != kNoLimit && gap > limits.distance * limits.distance &&
+        gap > scale * scale * squaredDiagonal + 1)
+      return false;
     const double area = scaleInvariant ? std::abs(SignedPolygonArea(kept.corners))
                                        : double(size.width) * size.height;
     return IsOverlappingMatch(kept, tested, limits, area);

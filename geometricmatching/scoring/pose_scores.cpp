@@ -158,6 +158,17 @@ KERNEL void SampleGreys(GreyPlane image, const PointDouble* points, size_t count
   }
 }
 
+// Where the pixels of row `v` of a template lie. Outside the image, the column is -1.
+KERNEL void PlaceRow(GreyPlane image, const Placement& place, PointDouble reference, int v,
+                     std::span<Point_struct> pixels) {
+  const double right = image.width - 1, bottom = image.height - 1;
+  LANES for (int u = 0; u < int(pixels.size()); ++u) {
+    const auto [x, y] = place(PointDouble{double(u), double(v)} - reference);
+    const bool inside = (x >= 0) & (y >= 0) & (x < right) & (y < bottom);
+    pixels[u] = {inside ? int(x) : -1, inside ? int(y) : 0};
+  }
+}
+
 }  // namespace
 
 void NormalizeSamples(std::span<float> samples) { Normalize(samples.data(), samples.size()); }
@@ -216,17 +227,19 @@ float EdgeProximityScore(GreyPlane targetEdges, GreyPlane templateEdges,
                          const GeometricMatch& match) {
   const TemplateSize size{templateEdges.width, templateEdges.height};
   const Placement place = PlacementForPixels(match, size);
+  std::vector<Point_struct> pixels(size.width);
   double count = 0, sum = 0;
   for (int v = 0; v < size.height; ++v) {
+    PlaceRow(targetEdges, place, size.ReferencePoint(), v, pixels);
     for (int u = 0; u < size.width; ++u) {
-      const PointDouble own = PixelCentre({u, v}), ray = own - size.ReferencePoint();
-      const auto [x, y] = place(ray);
-      const bool inside =
-          x >= 0 && y >= 0 && x < targetEdges.width - 1 && y < targetEdges.height - 1;
-      if (!inside || !targetEdges(int(x), int(y))) continue;
+      if (pixels[u].x < 0 || !targetEdges(pixels[u].x, pixels[u].y)) continue;
       ++count;
-      const auto distance = NearestEdgeAlongLines(templateEdges, own,
-                                                  kSearchLength * PolarPoint::Of(ray).Direction());
+      const PointDouble own = PixelCentre({u, v});
+      std::optional<int> distance = 0;
+      if (!IsEdgeNear(templateEdges, own)) {  // as few are, so that few need a ray
+        const PolarPoint ray = PolarPoint::Of(own - size.ReferencePoint());
+        distance = NearestEdgeAlongLines(templateEdges, own, kSearchLength * ray.Direction());
+      }
       if (distance && *distance < kWeightCount) sum += kEdgeDistanceWeights[*distance];
     }
   }
@@ -243,7 +256,8 @@ CoverageScorer::CoverageScorer(GreyPlane targetEdges, std::span<const CoverageCu
   for (const CoverageCurve& curve : curves) total_ += curve.points.size();
 }
 
-void CoverageScorer::Score(GeometricMatch& match) const {
+bool CoverageScorer::Score(GeometricMatch& match, double mostOcclusion) const {
+  const double mostMissing = total_ * mostOcclusion / 100 + 1;
   const Placement place(match);
   const double length = place.scale >= 0.5 ? kSearchLength : kSearchLength / place.scale;
   const int radius = int(length / 2);
@@ -260,7 +274,7 @@ void CoverageScorer::Score(GeometricMatch& match) const {
         if (!distance && HasEdgeOnOval(targetEdges_, at, oval)) distance = radius / 2;
       }
       if (!distance) {
-        ++missing;
+        if (++missing > mostMissing) return false;
       } else if (const int unscaled = int(*distance / place.scale); unscaled < kWeightCount) {
         ++matched, sum += kEdgeDistanceWeights[unscaled];
       }
@@ -269,6 +283,7 @@ void CoverageScorer::Score(GeometricMatch& match) const {
   match.occlusion = total_ && missing / total_ >= 0.01 ? float(missing / total_ * 100) : 0;
   match.score = matched ? float(sum * 1000 / matched) : 0;
   match.edgeFitScore = total_ ? float(sum * 1000 / total_) : 0;
+  return true;
 }
 
 }  // namespace GeometricMatching

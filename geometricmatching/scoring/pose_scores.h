@@ -65,8 +65,9 @@ class CoverageScorer {
   // The curves know their ways, and outlive the scorer.
   CoverageScorer(GreyPlane targetEdges, std::span<const CoverageCurve> curves);
 
-  // Sets score, edge fit score and occlusion.
-  void Score(GeometricMatch& match) const;
+  // Sets score, edge fit score and occlusion. Returns false, without them, once it finds that the
+  // occlusion is above the most that the caller can use.
+  bool Score(GeometricMatch& match, double mostOcclusion = 100) const;
 
  private:
   GreyPlane targetEdges_;

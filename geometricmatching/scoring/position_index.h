@@ -50,6 +50,7 @@ class PositionIndex {
         entries_[first + i] = entryOf(items[~uint32_t(order[i])]);
       }
     });
+    FindBlocks();
   }
   PositionIndex(const std::vector<Entry>& entries, int rows)
       : PositionIndex(entries, rows, std::identity()) {}
@@ -66,11 +67,13 @@ class PositionIndex {
         if (columns_[i] >= left && columns_[i] <= right) visit(entries_[i]);
       return;
     }
+    const int block = Limited(left / kColumnsOfABlock, 0, blocks_ - 1);
     for (int row = top; row < bottom; ++row) {
-      size_t i = rowStarts_[row];
+      const uint32_t* start = &blockStarts_[size_t(row) * blocks_ + block];
+      size_t i = start[0];
       const size_t end = rowStarts_[row + 1];
       // Halving without a branch, which could not be foreseen.
-      for (size_t count = end - i; count > kFew;) {
+      for (size_t count = start[1] - i; count > kFew;) {
         const size_t half = count / 2;
         i += columns_[i + half - 1] < left ? half : 0;
         count -= half;
@@ -82,10 +85,34 @@ class PositionIndex {
 
  private:
   static constexpr size_t kFew = 4;  // entries of a row, which are read one by one
+  static constexpr int kColumnsOfABlock = 64, kMostBlocks = 256;  // only speed depends on them
 
   int Rows() const { return int(rowStarts_.size()) - 1; }
 
+  void FindBlocks() {
+    if (rowStarts_.back() > kFew * Rows()) {  // else the rows stay whole
+      int last = 0;
+      for (int row = 0; row < Rows(); ++row) {
+        if (rowStarts_[row] < rowStarts_[row + 1])
+          last = std::max(last, columns_[rowStarts_[row + 1] - 1]);
+      }
+      blocks_ = std::min(last / kColumnsOfABlock + 1, kMostBlocks);
+    }
+    blockStarts_ = NewLargeArray<uint32_t>(size_t(Rows()) * blocks_ + 1);
+    uint32_t* start = blockStarts_.get();
+    for (int row = 0; row < Rows(); ++row) {
+      uint32_t i = *start++ = rowStarts_[row];
+      for (int block = 1; block < blocks_; ++block) {
+        while (i < rowStarts_[row + 1] && columns_[i] < block * kColumnsOfABlock) ++i;
+        *start++ = i;
+      }
+    }
+    *start = rowStarts_.back();
+  }
+
   std::vector<uint32_t> rowStarts_;
+  int blocks_ = 1;                    // of each row
+  LargeArray<uint32_t> blockStarts_;  // row by row, and the end
   LargeArray<int> columns_;
   LargeArray<Entry> entries_;
 };

@@ -242,10 +242,12 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
   // that look alike may lead.
   Matches leading = candidates;
   KeepBestOfEachPart(search, options.candidateFactorOverride, /*share=*/0.9, leading);
-  std::erase_if(candidates, [&](const GeometricMatch& candidate) {
-    return std::ranges::none_of(leading,
-                                [&](auto& better) { return search.AreRivals(better, candidate); });
-  });
+  if (leading.size() < candidates.size()) {
+    std::erase_if(candidates, [&](const GeometricMatch& candidate) {
+      return std::ranges::none_of(
+          leading, [&](auto& better) { return search.AreRivals(better, candidate); });
+    });
+  }
   SetCandidateCorners(candidates, search.model.size);
   return candidates;
 }

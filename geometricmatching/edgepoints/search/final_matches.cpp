@@ -63,6 +63,10 @@ bool IsNearDuplicateMatch(const GeometricMatch& a, const GeometricMatch& b, doub
 // The score tells how near the edges lie that were found, and not how many were not.
 float ScoreOfAllEdges(const GeometricMatch& match) { return match.score * (100 - match.occlusion); }
 
+// With more, no score is high enough for a ScoreOfAllEdges above `least`. Below 1 percent it counts
+// as none.
+double MostOcclusionFor(float least) { return std::max(1.0, 100 - least / 1000.0); }
+
 // Then no ScoreOfAllEdges is higher.
 bool ShowsWholeEdge(const GeometricMatch& match) { return match.score >= 1000 && !match.occlusion; }
 
@@ -176,7 +180,8 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
 
   const auto across = WaysAcrossEdges(points, PartnerRule::kSameDirection);
   const CoverageScorer scorer(targetEdges, model.edgeModels);
-  const auto refine = [&](GeometricMatch& match) {
+  // A match whose ScoreOfAllEdges cannot get above `least` is given up, with one that does not.
+  const auto refine = [&](GeometricMatch& match, float least) {
     if (!options.skipPoseRefinement) {
       const bool reversed = options.contrastMode == kEitherContrast
                                 ? correlator.IsPolarityReversed(match)
@@ -188,26 +193,40 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
     const bool quick = search.Mode() == kQuickSearch;
     if (quick) ScoreByPartners(index, points, match);
     LimitPose(search.setup, match);
-    if (!quick || mix.fit) {
+    if (!quick) {
+      if (!scorer.Score(match, MostOcclusionFor(least))) return void(match.score = 0);
+    } else if (mix.fit) {
       GeometricMatch covered = match;  // a quick search keeps the score of its partners
       scorer.Score(covered);
       match.edgeFitScore = covered.edgeFitScore;
-      if (!quick) match.score = covered.score, match.occlusion = covered.occlusion;
     }
-    addScores(match, mix.proximity, mix.correlation);
-    match.score = mix.Of(match);
+    // Until they are known, these are as high as they can be.
+    if (mix.correlation) match.correlationScore = 1000;
+    if (mix.proximity) match.edgeProximityScore = 1000;
+    const auto mixScores = [&, plain = match.score] {
+      match.score = plain;
+      match.score = mix.Of(match);
+    };
+    mixScores();
+    for (const bool last : {false, true}) {  // the quicker one first
+      if (ScoreOfAllEdges(match) <= least) return;
+      addScores(match, last && mix.proximity, !last && mix.correlation);
+      mixScores();
+    }
   };
   const size_t workOfAMatch = points.size() * 10'000, count = candidates.size() - rivalOf.size();
   const OtherTurns areTurns(templateEdges, points, model.size);
   const auto refineWithRivals = [&](size_t begin, size_t end) {
     const std::span part = std::span(candidates).subspan(begin, end - begin);
-    ForEachInParallel(part, workOfAMatch, refine);
+    ForEachInParallel(part, workOfAMatch, [&](GeometricMatch& match) { refine(match, -1); });
     std::vector<size_t> open;  // the rivals that may still win
     for (size_t i = 0; i < rivalOf.size(); ++i) {
       if (rivalOf[i] >= begin && rivalOf[i] < end && !ShowsWholeEdge(candidates[rivalOf[i]]))
         open.push_back(i);
     }
-    ForEachInParallel(open, workOfAMatch, [&](size_t i) { refine(candidates[count + i]); });
+    ForEachInParallel(open, workOfAMatch, [&](size_t i) {
+      refine(candidates[count + i], ScoreOfAllEdges(candidates[rivalOf[i]]));
+    });
     for (const size_t i : open) {
       const GeometricMatch& rival = candidates[count + i];
       GeometricMatch& candidate = candidates[rivalOf[i]];
