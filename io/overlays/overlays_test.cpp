@@ -83,6 +83,14 @@ TEST(Overlay, FilledShapesAndWideLinesHaveTheirAreas) {
   EXPECT_NEAR(AreaOf(line), 150 * 10 + std::numbers::pi * 25, 15);
 }
 
+TEST(Overlay, ASliceOfAnEvenBoxHasStraightSides) {
+  const TestImage slice(OVRA_IMAGE_U8, 8, 8);
+  const OverlayArc_struct bottomLeft{{0, 0, 8, 8}, 180, 270};
+  ASSERT_TRUE(ovraOverlayArc(slice, &bottomLeft, &kRed, OVRA_DRAW_FILL, nullptr));
+  EXPECT_TRUE(SamePixels(Covered(slice), Drawn({"........", "........", "........", "........",
+                                                "#####...", "#####...", ".####...", "..###..."})));
+}
+
 TEST(Overlay, ARegionShowsTheRimOfItsMask) {
   const TestContour contours[] = {{OVRA_CONTOUR_OVAL, {4, 9, 50, 40}},
                                   {OVRA_CONTOUR_POLYGON, {3, 3, 50, 9, 20, 50, 3, 3}},

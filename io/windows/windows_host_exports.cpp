@@ -154,7 +154,7 @@ extern "C" void GW_WindBackground(int32_t window, uint32_t set, uint32_t* fillSt
                                   uint32_t* hatchStyle, RGB_struct* fill, RGB_struct* background,
                                   GW_Error_struct* error) {
   GWCall(514, error, {NotNull(fillStyle, hatchStyle, fill, background)}, [&] {
-    ThrowUnless(*fillStyle < std::size(kFillStyles), kBadFillStyle);
+    ThrowUnless(!set || *fillStyle < std::size(kFillStyles), kBadFillStyle);
     Visit(window, set, [&](Window& w) {
       if (set) w.fillStyle = kFillStyles[*fillStyle];
       Exchange(w.hatchStyle, hatchStyle, set);

@@ -112,6 +112,8 @@ TEST_F(Windows, TheHostReadsZoomAndFillStyleInItsOwnWay) {
             (Words{3, 2, 2, OVRA_FILL_NONE}));
   GW_WindBackground(1, 1, &style, &hatch, &colour, &colour, &error);
   EXPECT_EQ(error.Take(), kBadFillStyle);
+  GW_WindBackground(1, /*set=*/0, &style, &hatch, &colour, &colour, &error);
+  EXPECT_EQ(std::pair(error.Take(), style), std::pair(kSuccess, 0u));
 }
 
 TEST_F(Windows, WhatTheHostSetsIsReadInC) {

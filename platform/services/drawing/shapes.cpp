@@ -64,8 +64,12 @@ class ArcFlattener {
   }
 
  private:
+  // A quarter turn gives an exact 0, or its rounding error would decide between the two pixels that
+  // are nearest to the middle of an even box.
   PointDouble At(double t) const {
-    const double cos = std::cos(t), sin = std::sin(t);
+    constexpr double kRoundingError = 1e-14;
+    const auto exact = [](double value) { return std::abs(value) < kRoundingError ? 0 : value; };
+    const double cos = exact(std::cos(t)), sin = exact(std::sin(t));
     return {arc_.centre.x + arc_.u.x * cos + arc_.v.x * sin,
             arc_.centre.y + arc_.u.y * cos + arc_.v.y * sin};
   }
