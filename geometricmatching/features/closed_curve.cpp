@@ -18,9 +18,9 @@ double ShapeStrength(std::span<const PointDouble> points, double length) {
   for (const PointDouble point : points)
     squares += std::pow(PointLength(point - centroid) - radius, 2);
   const double deviation = std::sqrt(squares / double(points.size()));
-  const double regularity = std::min(deviation <= 1 ? deviation * radius : radius / deviation, 3.0);
+  const double outOfRound = std::min(deviation <= 1 ? deviation * radius : radius / deviation, 3.0);
   const double score = 2 * std::min(radius, 75.0) + std::min(length, 150.0) +
-                       8 * std::min(deviation, 18.75) + 50 * regularity;
+                       8 * std::min(deviation, 18.75) + 50 * outOfRound;
   return std::min(1.0, score / 600);
 }
 

@@ -25,7 +25,7 @@ struct ClosedCurveFeature final : Feature {
 };
 
 struct SymmetrySearch {
-  int32_t correlationThreshold;  // 0 to 1000
+  int32_t correlationThreshold;  // of the squared correlation, in thousandths
   int32_t sampleCount, minOrder, maxOrder;
 };
 // In how many turns the curve looks the same.

@@ -76,7 +76,7 @@ struct ModelRecords {
   GW_LineModel operator()(const Line& f, NestedArrays& make) const {
     const GWHandle ends = make.Points({*f.segment->start, *f.segment->end});
     return {ends,          f.location, f.angle,
-            f.start,       f.end,      f.center,
+            f.start,       f.end,      f.centre,
             f.fittedAngle, f.strength, all.IndexOf(f.segment->curve)};
   }
   GW_CircleModel operator()(const Circle& f, NestedArrays&) const {

@@ -41,7 +41,7 @@ struct BilinearCell {
       const Real value = Grey<T>();
       return float(value > FLT_MAX ? FLT_MAX : value < -FLT_MAX ? -FLT_MAX : value);
     } else {
-      // On their way into an integer image, floats become whole numbers before they are blended.
+      // On their way into an integer image, even a U16 one, floats become I16 before the blend.
       using Whole = std::conditional_t<std::is_same_v<T, float>, int16_t, T>;
       return Saturate<Out>(RoundHalfAway(Grey<Whole>()));
     }

@@ -150,7 +150,7 @@ void SetupAcquisitionBuffers(uint32_t session, std::span<GRImage_struct* const> 
   if (kind == BufferList::kRing)
     return Drive("imgRingSetup", session, count, buffers.data(), skipCount, /*start=*/0u);
   std::vector<uint32_t> skipCounts(count, skipCount);
-  Drive("imgSequenceSetup", session, count, buffers.data(), skipCounts.data(), 0u, 0u);
+  Drive("imgSequenceSetup", session, count, buffers.data(), skipCounts.data(), /*flags=*/0u, 0u);
 }
 
 int32_t CopyRingBuffer(uint32_t session, GRImage_struct* image, int32_t wanted,
@@ -165,7 +165,7 @@ int32_t CopyRingBuffer(uint32_t session, GRImage_struct* image, int32_t wanted,
   auto last = int32_t(Attribute(session, kLastBuffer));
   const uint32_t waitValue = last < wanted ? Attribute(session, kWaitValue) : 0;
   for (; last < wanted; last = int32_t(Attribute(session, kLastBuffer)))
-    Drive("imgSessionWaitSignal", session, kBufferCompleteSignal, 0u, waitValue);
+    Drive("imgSessionWaitSignal", session, kBufferCompleteSignal, /*always=*/0u, waitValue);
   const uint32_t ringSize = Attribute(session, kRingSize);
   ThrowUnless(ringSize > 0, kNoSuchFrame);
   const int32_t number = int64_t{last} - ringSize >= wanted ? last : wanted;

@@ -70,7 +70,7 @@ Browser Browser::SetUp(GRImage_struct* image, const BrowserOptions& options, flo
   const int64_t count = int64_t{grid.columns} * (grid.height / grid.cellHeight);
   ThrowUnless(count <= INT32_MAX, kOutOfMemory);
   ThrowIfError(ResizeImage(image, grid.width, grid.height));
-  ThrowIfError(FillImage(image, &grid.backgroundColor));
+  ThrowIfError(FillImage(image, &grid.backgroundColour));
   grid.slots.resize(count);
   BrowserExtraInfo::Attach(image, std::move(grid));
   Browser browser(image);
@@ -106,7 +106,7 @@ void Browser::Fill(const RectBounds& bounds, uint32_t colour) {
 
 void Browser::DrawFrame(int index) {
   const bool focused = IsFocused(index);
-  const uint32_t base = focused ? grid_.focusColor : grid_.backgroundColor,
+  const uint32_t base = focused ? grid_.focusColour : grid_.backgroundColour,
                  line = focused ? base : 0;
   const std::pair<uint32_t, uint32_t> colours[] = {
       {base, base}, {line, line}, {Lighter(base), Darker(base)}, {Darker(base), Lighter(base)}};
@@ -131,7 +131,7 @@ void Browser::SetRows(int64_t newRows) {
   ThrowIfError(ResizeImagePreserveData(image_, grid_.width, int(height)));
   grid_.height = int(height);
   grid_.slots.resize(newRows * columns());
-  Fill({0, keptHeight, grid_.width, grid_.height}, grid_.backgroundColor);
+  Fill({0, keptHeight, grid_.width, grid_.height}, grid_.backgroundColour);
   for (int index = oldCount; index < count(); ++index) DrawFrame(index);
 }
 
@@ -142,7 +142,7 @@ void Browser::PlaceThumbnail(int index, const GRImage_struct* thumbnail,
   thumbnail = ApartFrom(image_, thumbnail, spare);
   if (index >= count()) SetRows(int64_t{index} / columns() + 1);
   grid_.slots[index].empty = false;
-  Fill(PictureOf(index), grid_.backgroundColor);
+  Fill(PictureOf(index), grid_.backgroundColour);
   DrawThumbnail(thumbnail, palette,
                 PartOf(WritablePixelsOf<PixelBits<uint32_t>>(image_), PictureOf(index)));
 }
@@ -158,7 +158,7 @@ void Browser::Compact() {
   }
   for (int index = kept; index < count(); ++index) {
     grid_.slots[index] = {};
-    Fill(PictureOf(index), grid_.backgroundColor);
+    Fill(PictureOf(index), grid_.backgroundColour);
     DrawFrame(index);
   }
   SetRows(std::max(DivideRoundingUp(kept, columns()), 1));
@@ -169,7 +169,7 @@ bool Browser::RemoveThumbnail(int index, bool compact) {
   if (compact) {
     Compact();
   } else {
-    Fill(PictureOf(index), grid_.backgroundColor);
+    Fill(PictureOf(index), grid_.backgroundColour);
   }
   return true;
 }

@@ -13,7 +13,7 @@ struct BrowserGrid {
   std::vector<BrowserSlot> slots;  // row by row
   int32_t columns = 0, cellWidth = 0, cellHeight = 0, frameWidth = 0, frameStyle = 0;
   int32_t width = 0, height = 0;  // of the image
-  uint32_t backgroundColor = 0, focusColor = 0;
+  uint32_t backgroundColour = 0, focusColour = 0;
 };
 
 inline constexpr ExtraInfoClass kBrowserClass{
@@ -47,7 +47,7 @@ class Browser {
   // False, and no change, when there is none.
   bool RemoveThumbnail(int index, bool compact);
   void SetFocus(int index, bool focused);
-  void SetFocusColour(uint32_t colour) { grid_.focusColor = colour; }
+  void SetFocusColour(uint32_t colour) { grid_.focusColour = colour; }
 
  private:
   RectBounds Ring(int index, int depth) const;

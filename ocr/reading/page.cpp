@@ -6,6 +6,7 @@
 #include "geometry/points.h"
 #include "geometry/sampling/tetragon.h"
 #include "ocr/segmentation/strategies.h"
+#include "ovra/threshold.h"
 #include "ovra/transforms.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/angles.h"
@@ -47,7 +48,7 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
     if (pixels.empty()) return;
   } else {
     const bool local = settings.strategy == OVRA_OCR_LOCAL;
-    if (local) paper_ = settings.local.objectType == 1 ? 255 : 0;
+    if (local) paper_ = settings.local.objectType == OVRA_DARK_OBJECTS ? 255 : 0;
     GRImage_struct* const source = StrategySource();
     if (!HasPixels(source)) return;
     if (local && BarePaper(region.Greys(NewPicture(), Outside()), paper_ != 0, faintestPrint))

@@ -7,8 +7,8 @@
 namespace Ocr {
 
 struct ShortestCutOptions {
-  GreyPlane
-      greys;  // that the ways are weighed in, of the ink's size; if empty, only the ink's cores
+  // That the ways are weighed in, of the ink's size; if empty, only the ink's cores.
+  GreyPlane greys;
   bool dark;  // the ink in them
   int minWidth, maxWidth;
   float widthRatio;                    // of the widest trained character; 0 when there is none

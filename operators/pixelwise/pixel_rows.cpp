@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr int kStripBytes = 4096;
+constexpr int kStripBytes = 4096;  // only speed depends on it
 
 // A grey level becomes all three colour channels; the fourth is 0.
 template <class Pixel, class Grey>

@@ -22,7 +22,7 @@ float Halton(int64_t index) {
   return sum;
 }
 
-// Moved by a half: in (0, 1].
+// Moved by a half: in [0, 1].
 template <int kBase>
 float ShiftedHalton(int64_t index) {
   const float sum = Halton<kBase>(index);

@@ -15,6 +15,7 @@ struct Preset {
   OptionList sampled, pyramidal, geometric;  // the second serves grey values and gradients
 };
 
+// ovraSetPresetMatchOptions tells what the presets are for. The options are (id, value).
 Preset PresetOf(int key, int value) {
   if (key == 0 && value == 0)
     return {{{0, 10}, {1, 1}, {2, 1}, {5, 1200}, {6, 1}, {7, 1}},

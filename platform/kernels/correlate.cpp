@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kTileWidth = 512, kTileHeight = 64;
+constexpr int kTileWidth = 512, kTileHeight = 64;  // only speed depends on them
 // So many products of two bytes add exactly in single precision.
 constexpr size_t kExactProducts = 256;
 

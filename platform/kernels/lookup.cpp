@@ -94,7 +94,7 @@ class ShuffleLookup {
 // All pixels of a strip are looked up, so that choosing among them is vector work.
 template <class T, class Row>
 void LookUpRows(Plane<const T> in, Plane<const uint8_t> mask, Plane<T> out, Row lookUpRow) {
-  constexpr int kStrip = 256;
+  constexpr int kStrip = 256;  // only speed depends on it
   const auto choose = [](T entry, T pixel, uint8_t chosen) { return chosen ? entry : pixel; };
   for (int y = 0; y < out.height; ++y) {
     const T* upcoming = in.row(std::min(y + 1, out.height - 1));

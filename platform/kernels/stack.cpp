@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int kStrip = 512;
+constexpr int kStrip = 512;  // only speed depends on it
 
 template <class T>
 using Stack = std::span<const Plane<const T>>;

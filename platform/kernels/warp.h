@@ -12,7 +12,7 @@
 
 #include "platform/kernels/kernel.h"
 
-inline constexpr int kWarpStrip = 128;
+inline constexpr int kWarpStrip = 128;  // only speed depends on it
 
 // fx to the right of pixel (column, row) and fy below it, in units that mapping and rule agree on.
 struct SourcePosition {
@@ -141,7 +141,7 @@ class WarpStrip {
 };
 
 // The box around what a tile will read, unless that is scattered. The processor cannot foresee it,
-// so it is asked for while the tile before it is drawn.
+// so it is asked for while the tile before it is drawn. Only speed depends on any of this.
 template <class T, class Mapping>
 KERNEL_INLINE Plane<const T> SourceOfTile(Plane<const T> in, Mapping mapping, int x, int y,
                                           int columns, int rows) {
@@ -174,6 +174,7 @@ template <class T, class Mapping, class Rule>
 KERNEL __attribute__((flatten)) void WarpRows(Plane<const T> in, Plane<T> out, int begin, int end,
                                               Mapping mapping, Rule rule, T fill) {
   // Tile by tile, so that source lines which a slanted row crosses are still cached for the next.
+  // Only speed depends on the tile's size.
   constexpr int kTileRows = 64;
   WarpStrip<T, Rule::kTaps> strip(in);
   for (int top = begin, rows; top < end; top += rows) {

@@ -144,6 +144,7 @@ class RowMatches {
     Owner& owner = owners_[x - disparity];
     if (least < owner.cost) owner = {least, disparity};
     const int value = kUnitsPerPixel * disparity + (hasBefore & hasAfter ? fraction : 0);
+    // A disparity of exactly 0 counts as no match.
     if (value == 0) owner.disparity = kDisparityMarker;
     if (value != 0) values_[x] = value;
   }

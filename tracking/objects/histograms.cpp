@@ -9,7 +9,6 @@
 namespace Tracking {
 namespace {
 
-// Fixed, since they decide what a tracker takes for its object.
 constexpr int kLeastSaturation = 10;  // of 255; below it a pixel counts as grey, whatever its hue
 constexpr int kLeastLight = 128;      // of a grey pixel that counts as light
 constexpr double kLeastShareOfWeight = 0.3;

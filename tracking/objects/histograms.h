@@ -65,7 +65,8 @@ class BinnedWindow {
   // clipped. A mask has the window's size; without one, all pixels are the object's.
   HistogramModel ObjectHistogram(const TrackedObjectState& kernel,
                                  Plane<const uint8_t> mask = {}) const;
-  // With the background: the pixels outside the mask, and a ring of half the kernel's width.
+  // With the background: the pixels outside the mask, and a ring of half the kernel's width. In U8
+  // images without a mask a window that is not sparse adds its own pixels by their weights.
   HistogramModel Histograms(const TrackedObjectState& kernel, Plane<const uint8_t> mask = {}) const;
   WeightedMoments Moments(std::span<const double> entryWeights, Point_struct origin) const;
 

@@ -12,7 +12,7 @@ namespace {
 
 using std::numbers::pi;
 
-// Of the Kalman filter; fixed, since they decide where an object is found.
+// Of the Kalman filter.
 constexpr double kProcessNoise[kKalmanSize] = {9, 9, 1, 1, 1};  // variance that each frame adds
 constexpr int kCentreProbe = 2;      // pixels from the centre at which the similarity is compared
 constexpr double kShapeProbe = 0.1;  // the same for the shape, as a share of its values

@@ -1,3 +1,4 @@
+// What the helpers of this folder throw. The codes are their own, and none of the library's.
 #pragma once
 
 #include <cstdint>

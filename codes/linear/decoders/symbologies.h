@@ -1,4 +1,5 @@
-// All that the readers and the grading know of each symbology.
+// What the readers and the grading know of each symbology. Some steps of a scan also ask for its
+// type.
 #pragma once
 
 #include <string_view>

@@ -75,9 +75,9 @@ Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modu
   return widths.subspan(begin, end - begin);
 }
 
-// The guards of these two also occur within their digits.
 double LeastMargin(const Symbology& symbology, NarrowWidths narrow) {
   if (symbology.type == OVRA_BARCODE_PHARMACODE) return 3 * narrow.space;  // one measures 2 modules
+  // The guards of these two also occur within their digits.
   return symbology.type & (OVRA_BARCODE_INTERLEAVED_2_OF_5 | OVRA_BARCODE_MSI) ? 4 * narrow.space
                                                                                : 0;
 }

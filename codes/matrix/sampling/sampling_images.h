@@ -52,7 +52,8 @@ struct SymbolSamplingImages {
   ModuleGrid modules;
 };
 
-// The centres of the corner pixels when `height` x `width` pixels fill the outline.
+// Each corner moved inwards by half of 1 / (width - 1) and 1 / (height - 1) of its sides: nearly
+// the centres of the corner pixels when `height` x `width` pixels fill the outline.
 SymbolCorners CornerPixelCentres(const SymbolCorners& outline, int height, int width);
 
 // Fills `work` and `levels` bilinearly: with a `frameWidth` only that near their edges, and with 0

@@ -92,7 +92,7 @@ Points Marked(const Points& points, std::span<const uint8_t> marks) {
 Points TestSubsamplingFactor(const GRImage_struct* image, const CurveOptions& options,
                              const Points& points, std::span<const int> tables, uint32_t factor,
                              Model& model) {
-  constexpr double kLargestLoss[kTableCount] = {0.7, 0.5, 0};  // fixed: it decides what is found
+  constexpr double kLargestLoss[kTableCount] = {0.7, 0.5, 0};
   const LevelImage level(image, factor);
   const Points coarse = PointsOf(CurvesAtFactor(level, factor, options, model.maskImage));
   const std::vector<int> coarseTables = AssignTables(coarse);

@@ -68,9 +68,9 @@ std::optional<LineSegment> SideUpTo(LineSegment base, const PolylineSegmentData&
   return LineSegment{toStart < toEnd ? *side.end : *side.start, crossing};
 }
 
-// A cover or overhang that is just admitted scores `coverageWeight`.
+// A cover or overhang that is just admitted counts as `scoreAtLimit`.
 double StrengthOf(SegmentCover cover, double slant, const LegOptions& options) {
-  const double penalty = 1 - options.coverageWeight;
+  const double penalty = 1 - options.scoreAtLimit;
   const double coverScore = 1 - penalty * (1 - cover.covered) / (1 - kLeastCover);
   const double overhangScore = 1 - penalty * cover.overhang / kMostOverhang;
   const double squareness = 1 - slant / (kQuarterTurn / 2);

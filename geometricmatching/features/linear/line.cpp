@@ -26,14 +26,14 @@ bool IsLineOnArc(const Line& line, const ConstCurve& arc) {
   const auto bearing = [&](PointDouble p) { return FeatureAngle(p - arc.location); };
   const double span = arc.endAngle - arc.startAngle;
   if (span >= std::numbers::pi)
-    return PositiveRadians(bearing(line.center) - arc.startAngle) <= span;
+    return PositiveRadians(bearing(line.centre) - arc.startAngle) <= span;
   return SignedRadians(bearing(line.start) - arc.startAngle) > 0 &&
          SignedRadians(arc.endAngle - bearing(line.end)) > 0;
 }
 
 void SetEnds(Line& line, LineSegment ends) {
   line.start = ends.start, line.end = ends.end;
-  line.center = ends.Middle(), line.length = ends.Length();
+  line.centre = ends.Middle(), line.length = ends.Length();
 }
 
 }  // namespace
@@ -44,7 +44,7 @@ Line::Line(const PolylineSegmentData& of)
       angle(UndirectedRadians(of.angle)),
       fittedAngle(of.angle) {
   SetEnds(*this, EndsOf(of));
-  location = center;
+  location = centre;
   strength = -1;
 }
 

@@ -13,7 +13,7 @@ struct Line final : Feature {
   const PolylineSegmentData* segment;
   double angle;  // the segment's, undirected
   // The segment's, until these and the strength change with RefineLineByFit.
-  PointDouble start{}, end{}, center{};
+  PointDouble start{}, end{}, centre{};
   double fittedAngle, length = 0;
 
   bool IsRefined() const { return strength >= 0; }

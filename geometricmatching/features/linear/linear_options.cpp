@@ -110,7 +110,7 @@ LegOptions Combine(const LegOptions& a, const LegOptions& b) {
           Combine(a.angleCheck, b.angleCheck),
           Combine(a.pairAngleCheck, b.pairAngleCheck),
           std::min(a.minRatio, b.minRatio),
-          std::min(a.coverageWeight, b.coverageWeight)};
+          std::min(a.scoreAtLimit, b.scoreAtLimit)};
 }
 
 LineOptions Combine(const LineOptions& a, const LineOptions& b) {

@@ -37,7 +37,7 @@ struct RectangleOptions {
 
 struct LegOptions {
   ValueCheck pairDistanceCheck, widthCheck, angleCheck, pairAngleCheck;
-  double minRatio, coverageWeight;
+  double minRatio, scoreAtLimit;
 };
 
 struct LineOptions {

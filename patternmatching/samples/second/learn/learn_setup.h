@@ -19,7 +19,8 @@ LearnSetup2 LoadLearnSetup2(std::span<const uint8_t> bytes);
 // With a template's size, the values are also compared with it and with each other.
 bool IsValidLearnSetup2(const LearnSetup2& setup, int width = 0, int height = 0);
 
-// These two leave the mode 1 if nothing asks for the rotation, and otherwise 0.
+// These two leave the mode 1 if only the shift is asked for, and otherwise 0. Without options the
+// second keeps `learnMode`.
 LearnSetup2 AdvancedLearnSetup2(std::span<const uint8_t> bytes, OptionSpan shift,
                                 OptionSpan rotation, bool allowsPrivate);
 LearnSetup2 LearnSetup2FromOptions(uint32_t learnMode, const LearnPatternAdvancedOptions* options);

@@ -60,13 +60,11 @@ void ApplyShiftMatchOptions2(MatchSetup2& s, OptionSpan options) {
 }
 
 void ApplyRotationMatchOptions2(MatchSetup2& s, OptionSpan options, bool allowsPrivate) {
-  const OptionField ninth = allowsPrivate ? OptionField(&s.rotationValue) : &s.keepsScoreMap;
-  const OptionField fields[] = {&s.minimumContrast,   &s.subpixel,
-                                &s.searchLevel,       &s.subpixelSteps,
-                                &s.subpixelTolerance, &s.candidateCount,
-                                &s.reductionFactor,   &s.window,
-                                &s.angleStep,         ninth,
-                                &s.keepsScoreMap};
+  const OptionField option9 = allowsPrivate ? OptionField(&s.rotationValue) : &s.keepsScoreMap;
+  const OptionField fields[] = {
+      &s.minimumContrast,   &s.subpixel,       &s.searchLevel,     &s.subpixelSteps,
+      &s.subpixelTolerance, &s.candidateCount, &s.reductionFactor, &s.window,
+      &s.angleStep,         option9,           &s.keepsScoreMap};
   ApplyOptions(options, fields, kBadMatchSetup);
 }
 
