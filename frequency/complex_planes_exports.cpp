@@ -31,8 +31,10 @@ extern "C" int ovraReplaceComplexPlane(GRImage_struct* destination, const GRImag
     ThrowUnless(destination->type == OVRA_IMAGE_COMPLEX && source->type == OVRA_IMAGE_COMPLEX,
                 kTypeNotSupported);
     std::optional<AutoGRImage> saved;  // from being overwritten by the source
-    if (newValues == destination && destination != source)
+    if (newValues == destination && destination != source) {
+      KeepOriginal(destination);
       ThrowIfError(CopyImagePixels(newValues, saved.emplace(newValues)));
+    }
     ThrowIfError(DuplicateImage(source, destination));
     return ReplaceComplexPlaneImpl(saved ? saved->get() : newValues, destination, plane);
   });

@@ -24,7 +24,7 @@ class CheckedArguments {
   Status RunLocked(EngineCall engine) const {
     ThrowIfError(LockObjects(entries_, entryCount_));
     const Status status = StatusOf([&] { return engine(images_); });
-    const Status unlocked = UnlockObjects(entries_, entryCount_);
+    const Status unlocked = UnlockObjects(entries_, entryCount_, status);
     return status != kSuccess ? status : unlocked;
   }
 

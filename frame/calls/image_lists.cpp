@@ -26,6 +26,6 @@ Status RunWithImagesLocked(ImageList read, ImageList written, FunctionRef<Status
 
   if (const Status locked = LockObjects(entries.data(), uint32_t(entries.size()))) return locked;
   const Status status = StatusOf(engine);
-  const Status unlocked = UnlockObjects(entries.data(), uint32_t(entries.size()));
+  const Status unlocked = UnlockObjects(entries.data(), uint32_t(entries.size()), status);
   return status != kSuccess ? status : unlocked;
 }

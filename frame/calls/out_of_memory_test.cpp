@@ -131,8 +131,14 @@ double MeasureBar(GRImage_struct* image, const ROI_struct* region) {
   return report ? report->measurement.distance : 0;
 }
 
-TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
+TestImage WithTemplate(TestImage image) {
+  TestTemplate::Attach(image, std::make_shared<std::string>("learnt"));
+  return image;
+}
+
+TEST(OutOfMemory, ACallGivesItsWholeResultOrSaysSoAndChangesNothing) {
   const ScopedCores cores(1);
+  const ScopedClasses<TestTemplate> classes;
   const TestFolder folder;
   const TestFile file = folder / "a.png";
   const TestImage other = CalibratedImage(), spectrum(OVRA_IMAGE_COMPLEX);
@@ -148,6 +154,9 @@ TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
     allocationsLeft = left;
     return ovraReadAVIFrame2(image, opened.get(), 0);
   };
+  const TestImage square = Drawn({"111", "111", "111"});
+  const TestImage filtered = WithBorder(CalibratedImage());
+  constexpr float kKernel[] = {1, 2, 1, 2, 4, 2, 1, 2, 1};
   const TestImage marked = RandomImage<PixelU8>(60, 48);
   constexpr RGB_struct kRed{0, 0, 255, 0};
   ASSERT_TRUE(ovraOverlayLine(marked, {1, 2}, {8, 9}, &kRed, "marks"));
@@ -169,6 +178,8 @@ TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
       {"write", [&](Image i) { return ovraWriteLumenoFile(i, file, nullptr); }},
       {"add", [&](Image i) { return ovraAdd(i, i, other); }},
       {"interlace", [&](Image i) { return ovraInterlaceCombine(i, i, other); }},
+      {"filter into the mask",
+       [&](Image i) { return ovraConvolve(i, filtered, kKernel, 3, 3, 0, /*mask=*/i); }},
       {"rotate", [&](Image i) { return ovraRotate(i, i, 30, {}, /*method=*/1); }},
       {"FFT", [&](Image i) { return ovraFFT(spectrum, i); }},
       {"correct", [](Image i) { return ovraCorrectCalibratedImage(i, i, {}, 1, nullptr); }},
@@ -177,6 +188,9 @@ TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
       {"reconstruct",
        [&](Image i) { return ovraMorphologyReconstruct(i, i, nullptr, &seed, 1, 1, 1, nullptr); }},
       {"circles", FindDiscs, Discs},
+      {"shapes",
+       [&](Image i) { return Owned(ovraMatchShape(i, i, square, 1, 1, 9, nullptr)) != nullptr; },
+       [] { return WithBorder(Discs()); }},
       {"Canny", [](Image i) { return ovraCannyEdgeFilter(i, i, nullptr); }, Discs},
       {"equalize", [](Image i) { return ovraColorEqualize(i, i, 1); }, ColouredDiscs},
       {"similarity", [&](Image i) { return CompareDiscs(i, marked); }, Discs},
@@ -198,12 +212,12 @@ TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
       {"barcode", CountLabels, TurnedLabel},
       {"clamp", [&](Image i) { return MeasureBar(i, region); }, TurnedBar}};
   for (const auto& [name, run, picture] : calls) {
-    const TestImage original = picture(), expected = picture();
+    const TestImage original = WithTemplate(picture()), expected = WithTemplate(picture());
     const double whole = run(expected);
     ASSERT_TRUE(whole) << name;
     for (int64_t n = 0;; ++n) {
       SCOPED_TRACE(testing::Message() << name << ", allocation " << n);
-      const TestImage image = picture();
+      const TestImage image = WithTemplate(picture());
       allocationsLeft = n;
       const double result = run(image);
       if (std::exchange(allocationsLeft, -1) >= 0) break;
@@ -213,7 +227,8 @@ TEST(OutOfMemory, ACallSaysSoOrGivesItsWholeResultAndNoPixelsAreLost) {
         EXPECT_EQ(KindsOf(image), KindsOf(expected));
       } else {
         EXPECT_EQ(Outcome(0), kOutOfMemory);
-        EXPECT_TRUE(SamePixels(image, original) || SamePixels(image, expected));
+        EXPECT_TRUE(SamePixels(image, original));
+        EXPECT_EQ(KindsOf(image), KindsOf(original));
       }
     }
   }

@@ -7,9 +7,9 @@
 OVRA_BEGIN
 
 /* Attaches a template to the image, in place of all other pattern templates; those are lost after
- * a failure too. The image is at least 8 x 8, with two grey levels of more than 10 pixels each.
- * `learnMode` is 1 for shifted matches, 2 for turned ones, and 0 or 3 for both; a mode with neither
- * bit is 1. */
+ * a failure too, unless memory ran out. The image is at least 8 x 8, with two grey levels of more
+ * than 10 pixels each. `learnMode` is 1 for shifted matches, 2 for turned ones, and 0 or 3 for
+ * both; a mode with neither bit is 1. */
 OVRA_API int ovraLearnPattern(GRImage_struct* image, uint32_t learnMode);
 
 /* Returns the matches, the best first, and their number in `matchCount`, which may be null. Free

@@ -48,18 +48,23 @@ uint32_t CopyCalibration(const GRImage_struct* source, GRImage_struct* destinati
 void CopyLumenoInfo(const GRImage_struct* source, GRImage_struct* destination, uint32_t& changed) {
   changed = 0;
   if (source == destination) return;
-  changed |= CopyCalibration(source, destination);
-  if (KindsOf(source) & kInfoOverlays) {
-    ThrowIfError(CopyAllImageOverlays(source, destination));
-    changed |= kInfoOverlays;
-  }
-  uint32_t count, size;
-  const CallerResult<char*> keys = KeysOf(source, count);
-  for (const char* key : std::span(keys.get(), count)) {
-    const CallerResult<void> data = DataOf(source, key, size);
-    ThrowIfError(WriteCustomData(destination, key, data.get(), size));
-    changed |= kInfoCustomData;
-  }
+  KeepOriginal(destination);
+  const Status status = StatusOf([&] {
+    changed |= CopyCalibration(source, destination);
+    if (KindsOf(source) & kInfoOverlays) {
+      ThrowIfError(CopyAllImageOverlays(source, destination));
+      changed |= kInfoOverlays;
+    }
+    uint32_t count, size;
+    const CallerResult<char*> keys = KeysOf(source, count);
+    for (const char* key : std::span(keys.get(), count)) {
+      const CallerResult<void> data = DataOf(source, key, size);
+      ThrowIfError(WriteCustomData(destination, key, data.get(), size));
+      changed |= kInfoCustomData;
+    }
+  });
+  if (status == kOutOfMemory) changed = 0;  // the destination gets all back
+  ThrowIfError(status);
 }
 
 }  // namespace

@@ -56,13 +56,13 @@ Status InterlaceCombineImpl(GRImage_struct* frame, const GRImage_struct* even,
 
     const int64_t height = 2 * int64_t{std::min(even->height, odd->height)};
     ThrowUnless(height <= INT32_MAX, kOutOfMemory);
+    InvalidateCalibrationAndOverlays(frame);
     ThrowIfError(ResizeImage(frame, std::min(even->width, odd->width), int(height)));
     if (HasPixels(frame)) {
       ForPixelSize(frame->type, [&]<class P>(P) {
         Combine(PixelsOf<P>(even), PixelsOf<P>(odd), WritablePixelsOf<P>(frame));
       });
     }
-    InvalidateCalibrationAndOverlays(frame);
   });
 }
 
@@ -76,6 +76,7 @@ Status InterlaceSeparateImpl(const GRImage_struct* frame, GRImage_struct* even,
       for (GRImage_struct* field : fields) {
         if (!field) continue;
         TakeBitDepth(frame, field);
+        InvalidateCalibrationAndOverlays(field);
         ThrowIfError(ResizeImage(field, frame->width, frame->height / 2));
       }
       if (HasPixels(frame)) {
@@ -85,9 +86,6 @@ Status InterlaceSeparateImpl(const GRImage_struct* frame, GRImage_struct* even,
           };
           Separate(PixelsOf<P>(frame), rowsOf(fields[0]), rowsOf(fields[1]));
         });
-      }
-      for (GRImage_struct* field : fields) {
-        if (field) InvalidateCalibrationAndOverlays(field);
       }
     });
   });

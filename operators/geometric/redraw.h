@@ -36,10 +36,10 @@ template <class Draw>
 void Redraw(const GRImage_struct* source, GRImage_struct* destination, int width, int height,
             Draw draw) {
   WriteApart(source, destination, [&](GRImage_struct* target) {
-    ThrowIfError(ResizeImage(target, width, height));
     ThrowIfError(CopyAttributes(source, target));
-    draw(target);
     InvalidateCalibration(target);
+    ThrowIfError(ResizeImage(target, width, height));
+    draw(target);
   });
 }
 

@@ -115,6 +115,8 @@ Status RotateImpl(const GRImage_struct* source, GRImage_struct* destination, flo
     }
 
     RedrawSameType(source, destination, size.width, size.height, [&](GRImage_struct* target) {
+      ThrowIfError(
+          RotateAndDuplicateImOverlays(source, target, degrees, keepSize, offset.x, offset.y));
       if (exact) {
         ReorientPixels(source, target, *exact);
       } else {
@@ -131,8 +133,6 @@ Status RotateImpl(const GRImage_struct* source, GRImage_struct* destination, flo
           }
         });
       }
-      ThrowIfError(
-          RotateAndDuplicateImOverlays(source, target, degrees, keepSize, offset.x, offset.y));
     });
   });
 }

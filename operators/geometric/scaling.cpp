@@ -76,9 +76,13 @@ int ExpandedLength(int length, int factor) {
 
 void Expand(const GRImage_struct* source, GRImage_struct* destination, const RectBounds& part,
             int xFactor, int yFactor) {
-  ThrowIfError(ResizeImage(destination, ExpandedLength(part.right - part.left, xFactor),
-                           ExpandedLength(part.bottom - part.top, yFactor)));
+  const int width = ExpandedLength(part.right - part.left, xFactor);
+  const int height = ExpandedLength(part.bottom - part.top, yFactor);
   ThrowIfError(CopyAttributes(source, destination));
+  InvalidateCalibration(destination);
+  ThrowIfError(ShiftAndDuplicateImOverlays(destination, destination, {-part.left, -part.top}));
+  ThrowIfError(ScaleImOverlays(destination, xFactor, yFactor));
+  ThrowIfError(ResizeImage(destination, width, height));
   ForPixelSize(source->type, [&]<class P>(P) {
     if constexpr (sizeof(ValueOf<P>) > 4) {
       throw kTypeNotSupported;
@@ -87,9 +91,6 @@ void Expand(const GRImage_struct* source, GRImage_struct* destination, const Rec
                    yFactor);
     }
   });
-  InvalidateCalibration(destination);
-  ThrowIfError(ShiftAndDuplicateImOverlays(destination, destination, {-part.left, -part.top}));
-  ThrowIfError(ScaleImOverlays(destination, xFactor, yFactor));
 }
 
 Status ThinOverlays(GRImage_struct* image, int xStep, int yStep) {

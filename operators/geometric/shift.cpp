@@ -34,11 +34,11 @@ Status ShiftImpl(const GRImage_struct* source, GRImage_struct* destination, int3
   return StatusOf([&] {
     RequireGreyOrPacked(source);
     RedrawSameType(source, destination, source->width, source->height, [&](auto* target) {
+      ThrowIfError(ShiftAndDuplicateImOverlays(source, target, {dx, dy}));
       ForGreyOrPackedType(source->type, [&]<class P>(P) {
         ShiftPixels(PixelsOf<P>(source), WritablePixelsOf<P>(target), dx, dy,
                     FillPixel<P>(greyFill, colourFill));
       });
-      ThrowIfError(ShiftAndDuplicateImOverlays(source, target, {dx, dy}));
     });
   });
 }

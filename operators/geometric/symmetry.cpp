@@ -51,8 +51,8 @@ Status SymmetryImpl(const GRImage_struct* source, GRImage_struct* destination, u
     ThrowUnless(axis < std::size(kSymmetries), kBadSymmetryAxis);
     ThrowUnless(!kSymmetries[axis].transposed || source->width == source->height, kSizesDiffer);
     RedrawSameType(source, destination, source->width, source->height, [&](auto* target) {
-      ReorientPixels(source, target, kSymmetries[axis]);
       ThrowIfError(SymmetryAndDuplicateImOverlays(source, target, axis));
+      ReorientPixels(source, target, kSymmetries[axis]);
     });
   });
 }

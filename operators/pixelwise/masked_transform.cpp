@@ -15,9 +15,9 @@ void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask
 
   const PixelOperationRecord covered = RecordUnderMask(source, mask);
   const bool coversAll = covered.width == source->width && covered.height == source->height;
+  ThrowIfError(CopyAttributes(source, destination));
   ThrowIfError(coversAll ? ResizeImage(destination, source->width, source->height)
                          : CopyImagePixels(source, destination));
-  ThrowIfError(CopyAttributes(source, destination));
   if (HasPixels(source) && !MissesImage(mask, source))
     transform(RecordUnderMask(source, mask, destination));
 }

@@ -99,6 +99,8 @@ void MatchShapeCore(GRImage_struct* source, const GRImage_struct* templateImage,
     numbers.push_back(score ? uint32_t(matches.size()) : 0);
   }
 
+  // The reports are still to be allocated.
+  if (destination == source || destination == templateImage) KeepOriginal(destination);
   PrepareDestination(source, destination);
   particles.Paint(destination, LargestNumber(destination->type), numbers);
   ForgetDeepGreys(destination);

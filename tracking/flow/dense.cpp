@@ -41,7 +41,9 @@ void RunDenseMethod(const DenseFlowImages& images, FunctionRef<void()> method) {
   if (status == kSuccess) return;
   for (GRImage_struct* velocity : {images.velocityX, images.velocityY}) {
     const bool isFrame = velocity == images.previous || velocity == images.current;
-    if (!isFrame) (void)ResizeImage(velocity, 0, 0);
+    if (isFrame) continue;
+    (void)ResizeImage(velocity, 0, 0);
+    GiveUpOriginal(velocity);
   }
   throw status;
 }

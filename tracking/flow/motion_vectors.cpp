@@ -12,6 +12,7 @@ void OverlayMotionVectorsImpl(GRImage_struct* image, const GRImage_struct* veloc
   ThrowUnless(SameSize(image, velocityX) && SameSize(image, velocityY), kSizesDiffer);
   ThrowUnless(style.step >= 1, kBadStepSize);
 
+  KeepOriginal(image);  // all arrows, or none
   const auto first = PixelsOf<PixelFloat32>(velocityX), second = PixelsOf<PixelFloat32>(velocityY);
   for (int64_t y = 0; y < first.height; y += style.step) {
     for (int64_t x = 0; x < first.width; x += style.step) {

@@ -1,6 +1,9 @@
 // Objects are cloned, told their image and released outside the mutex: they may call back.
 #include "platform/services/attachments/attachments.h"
 
+#include <memory>
+#include <utility>
+
 #include "platform/services/attachments/attached_data.h"
 
 namespace {
@@ -37,7 +40,10 @@ AttachedObjects ObjectsOf(const ImageAttachments& attachments) {
   return objects;
 }
 
-ImageAttachments::~ImageAttachments() { delete data_.exchange(nullptr); }
+ImageAttachments::~ImageAttachments() {
+  DropOriginal();
+  delete data_.exchange(nullptr);
+}
 
 void ImageAttachments::Inspect(FunctionRef<void(const AttachedData&)> body) const {
   if (!HasData()) return;
@@ -56,28 +62,30 @@ Status ImageAttachments::CopyAsAttributes(const ImageAttachments& source) {
 }
 
 Status ImageAttachments::Duplicate(const ImageAttachments& source) {
-  const Status status = CopyFrom(source, /*keepOthers=*/false);
-  if (status == kSuccess) NoteInfoMatchesPixels();
-  return status;
+  return CopyFrom(source, /*keepOthers=*/false);
 }
 
 Status ImageAttachments::CopyFrom(const ImageAttachments& source, bool keepOthers) {
   if (&source == this || (!source.HasData() && !HasData())) return kSuccess;
   return StatusOf([&] {
-    AttachedData original;
-    source.Inspect([&](const AttachedData& data) { original = data; });
-    AttachedObjects objects = ClonesFor(owner_, original.objects);
+    AttachedData given;
+    source.Inspect([&](const AttachedData& data) { given = data; });
+    AttachedObjects objects = ClonesFor(owner_, given.objects);
+    auto replaced = std::make_unique<AttachedData>();
     Edit([&](AttachedData& data) {
       for (const AttachedObject& own : data.objects) {
         if (keepOthers && !own.isCalibration && !FindClass(objects, own.classId)) {
           objects.push_back(own);
         }
       }
-      for (const DisposalMark& mark : original.marks) data.Mark(mark);
-      data.dropOverlay |= original.dropOverlay;
-      data.objects.swap(objects);
-      data.annotations = std::move(original.annotations);
+      for (const DisposalMark& mark : given.marks) data.Mark(mark);
+      data.dropOverlay |= given.dropOverlay;
+      replaced->objects = std::exchange(data.objects, std::move(objects));
+      replaced->annotations = std::exchange(data.annotations, std::move(given.annotations));
     });
+    if (original_ != Original::kInPlace) return;
+    kept_ = replaced.release();
+    original_ = Original::kKept;
   });
 }
 
@@ -106,6 +114,48 @@ void ImageAttachments::ShareSessions(const ImageAttachments& other) {
       }
     });
   }
+}
+
+void ImageAttachments::KeepOriginal() {
+  if (original_ != Original::kInPlace) return;
+  auto copy = std::make_unique<AttachedData>();
+  Inspect([&](const AttachedData& data) { *copy = data; });
+  kept_ = copy.release();
+  original_ = Original::kKept;
+}
+
+void ImageAttachments::KeepOriginalFrom(ImageAttachments& swapped) {
+  if (original_ != Original::kInPlace) return;
+  kept_ = swapped.data_.exchange(nullptr);
+  original_ = Original::kKept;
+}
+
+void ImageAttachments::DropOriginal() { delete std::exchange(kept_, nullptr); }
+
+void ImageAttachments::Restore() {
+  ForgetNotes();
+  if (original_ == Original::kKept) {
+    {
+      const std::lock_guard lock(mutex_);
+      kept_ = data_.exchange(kept_);
+    }
+    TellObjectsTheirImage();
+  }
+  if (!HasData()) return;
+  Edit([](AttachedData& data) {
+    data.marks.clear();
+    data.dropOverlay = false;
+  });
+}
+
+bool ImageAttachments::HadTemplates() const {
+  bool found = false;
+  const auto look = [&](const AttachedData& data) {
+    found |= std::ranges::any_of(data.objects, &AttachedObject::learntFromPixels);
+  };
+  Inspect(look);
+  if (kept_) look(*kept_);
+  return found;
 }
 
 void ImageAttachments::TellObjectsTheirImage() {

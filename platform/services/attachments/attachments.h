@@ -13,6 +13,14 @@
 
 struct AttachedData;
 
+// Where something is that an image had when a call took it for writing. If that call runs out of
+// memory, the image gets it back.
+enum class Original : uint8_t {
+  kGone,  // also while no call writes
+  kInPlace,
+  kKept,
+};
+
 // Has a mutex of its own, because objects are also attached to images that are held for reading.
 class ImageAttachments {
  public:
@@ -25,13 +33,16 @@ class ImageAttachments {
   // objects are cloned over those of the same class, and the rest stay. The source's marks are
   // added. A clone that fails changes nothing.
   Status CopyAsAttributes(const ImageAttachments& source);
-  // Becomes a copy of the source. Call it after the pixels were copied: the copy keeps what was
-  // learnt from them until they change again.
+  // Becomes a copy of the source. Note afterwards that it matches the pixels, once they are copied.
   Status Duplicate(const ImageAttachments& source);
   // Marks change places too, and the pixels of both count as written.
   void Swap(ImageAttachments& other);
   // Shares the other's objects that were not learnt from pixels, calibrations apart.
   void ShareSessions(const ImageAttachments& other);
+  void KeepOriginal();
+  void GiveUpOriginal() { original_ = Original::kGone; }
+  // After a swap with an image that nobody needs any more: what that got is kept.
+  void KeepOriginalFrom(ImageAttachments& swapped);
   // Moves the overlay by whole pixels, for an image that was cut out of another.
   void ShiftOverlay(int dx, int dy);
 
@@ -48,18 +59,27 @@ class ImageAttachments {
   }
 
   // The outermost write lock begins: what was noted under no lock or a read lock is void.
-  void BeginWriteLock() { ForgetNotes(); }
+  void BeginWriteLock() {
+    ForgetNotes();
+    original_ = Original::kInPlace;
+  }
   // It ends: drops what is marked and, if the pixels were written, what was learnt from them.
   void EndWriteLock() {
     if (HasData()) DropOutdated();
     ForgetNotes();
+    if (kept_) DropOriginal();
+    original_ = Original::kGone;
   }
+  // Before that, after a failure: the original comes back, and no mark counts.
+  void Restore();
 
   // Both run `body` under the mutex, so it must not call back. Inspect leaves the call out when
   // nothing was ever attached.
   void Inspect(FunctionRef<void(const AttachedData&)> body) const;
   void Edit(FunctionRef<void(AttachedData&)> body);
   bool HasData() const { return data_.load(std::memory_order_acquire) != nullptr; }
+  // Whether it has anything that was learnt from the pixels, or had when the write lock began.
+  bool HadTemplates() const;
 
  private:
   // Workers of a parallel loop note writes too: only the first one dirties the cache line.
@@ -73,12 +93,15 @@ class ImageAttachments {
   }
   Status CopyFrom(const ImageAttachments& source, bool keepOthers);
   void DropOutdated();
+  void DropOriginal();
   void TellObjectsTheirImage();
 
   GRImage_struct* owner_;
   mutable std::mutex mutex_;
   std::atomic<AttachedData*> data_ = nullptr;  // owned; made by the first Edit
   std::atomic<bool> pixelsWritten_ = false, infoWritten_ = false, heldByExtension_ = false;
+  Original original_ = Original::kGone;
+  AttachedData* kept_ = nullptr;  // owned
 };
 
 // `image` must be a live image.

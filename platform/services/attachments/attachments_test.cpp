@@ -126,6 +126,47 @@ TEST_F(Attachments, AFailedCallDropsTemplatesOnlyIfPixelsMayHaveChanged) {
   EXPECT_EQ(KindsOf(image), kEverything & ~kTemplate);
 }
 
+TEST_F(Attachments, ACallWithoutMemoryGivesTheImageBackAsItWas) {
+  using Image = GRImage_struct*;
+  const TestImage bare = RandomImage<PixelI16>(9, 2);
+  const std::pair<const char*, std::function<void(Image)>> changes[] = {
+      {"pixels", [](Image i) { ThrowIfError(ClearImage(i)); }},
+      {"fewer rows", [](Image i) { ThrowIfError(ResizeImage(i, 4, 1)); }},
+      {"a size that fits into the buffer", [](Image i) { ThrowIfError(ResizeImage(i, 3, 2)); }},
+      {"a larger size", [](Image i) { ThrowIfError(ResizeImage(i, 900, 90)); }},
+      {"the border", [](Image i) { ThrowIfError(ResizeBorder(i, 5)); }},
+      {"attributes", [&](Image i) { ThrowIfError(CopyAttributes(bare, i)); }},
+      {"all", [&](Image i) { ThrowIfError(DuplicateImage(bare, i)); }},
+      {"a result made apart", [](Image i) { WriteApart(i, i, [](Image) {}); }},
+      {"marks",
+       [](Image i) {
+         InvalidateCalibration(i);
+         ThrowIfError(ForceImOverlayDisposeOnImageWrite(i));
+       }},
+      {"the offset", [](Image i) { ThrowIfError(SetOffset(i, 7, 8)); }},
+  };
+  for (const auto& [first, change] : changes) {
+    for (const auto& [second, changeAgain] : changes) {
+      SCOPED_TRACE(testing::Message() << first << ", then " << second);
+      const TestImage image = Loaded();
+      image.at<PixelU8>(3, 2) = 77;
+      const TestImage expected = image;
+      const void* const address = image->pixels;
+      const Status status = RunLocked({Write(image.get())}, [&] {
+        change(image);
+        changeAgain(image);
+        return kOutOfMemory;
+      });
+      EXPECT_EQ(status, kOutOfMemory);
+      EXPECT_TRUE(SamePixels(image, expected));
+      EXPECT_EQ(image->pixels, address);
+      EXPECT_EQ(image->border + image->xOffset, 0);
+      EXPECT_EQ(KindsOf(image), kEverything);
+      EXPECT_EQ(ImageKnownToCalibration(image), image.get());
+    }
+  }
+}
+
 TEST_F(Attachments, WhatReadersDoCountsForNoWriteLock) {
   const TestImage image = Loaded();
   UnderLock(image, Access::kRead, [&] { BeginPixelWrite(image); });

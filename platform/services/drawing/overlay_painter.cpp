@@ -136,7 +136,9 @@ Status MergeOverlays(const GRImage_struct* source, GRImage_struct* destination,
                      const FullPalette& palette, OverlayGroupNames groups) {
   return StatusOf([&] {
     const auto merge = [&](GRImage_struct* target) {
-      if (target != source) {
+      if (target == source) {
+        KeepOriginal(target);
+      } else {
         ToDisplayColours(source, LevelRangeOf(source), palette, target);
         ThrowIfError(CopyAttributes(source, target));
       }

@@ -148,8 +148,8 @@ Status ConvertPixels(const GRImage_struct* source, GRImage_struct* destination) 
 
 Status Convert(const GRImage_struct* source, GRImage_struct* destination) {
   return StatusOf([&] {
-    ThrowIfError(ConvertPixels(source, destination));
     ThrowIfError(CopyAttributes(source, destination));
+    ThrowIfError(ConvertPixels(source, destination));
     if (source->type == OVRA_IMAGE_RGBU64 && destination->type == OVRA_IMAGE_I16) {
       const uint32_t depth = ObjectOf(source).bitDepth;  // unrecorded: 16 bits
       ObjectOf(destination).bitDepth = depth ? std::min(depth, 15u) : 15;

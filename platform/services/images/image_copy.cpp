@@ -79,6 +79,15 @@ void CopyHeaderAttributes(const ImageObject& from, ImageObject& to) {
   to.bitDepth = HasBitDepth(from.type) && HasBitDepth(to.type) ? from.bitDepth : 0;
 }
 
+void Exchange(ImageObject& first, ImageObject& second) {
+  std::swap<ImageInfo>(first, second);
+  std::swap(first.layout, second.layout);
+  std::swap(first.buffer, second.buffer);
+  std::swap(first.usedBytes, second.usedBytes);
+  std::swap(first.bitDepth, second.bitDepth);
+  first.attachments.Swap(second.attachments);
+}
+
 }  // namespace
 
 Status CopyImagePixels(const GRImage_struct* source, GRImage_struct* destination) {
@@ -106,31 +115,34 @@ Status DuplicateImage(const GRImage_struct* source, GRImage_struct* destination)
     const ImageObject& from = ObjectOf(source);
     ImageObject& to = ObjectOf(destination);
     if (&from == &to) return to.attachments.NoteInfoWritten();
+    ThrowIfError(to.attachments.Duplicate(from.attachments));
     to.Reshape(from.type, from.width, from.height, std::max(from.border, to.border),
                NewPixels::kOverwritten);
     CopyWhole(source, destination, /*margin=*/from.border);
     CopyHeaderAttributes(from, to);
-    ThrowIfError(to.attachments.Duplicate(from.attachments));
+    to.attachments.NoteInfoMatchesPixels();
   });
 }
 
+void KeepOriginal(GRImage_struct* image) { ObjectOf(image).KeepOriginal(); }
+
+void GiveUpOriginal(GRImage_struct* image) { ObjectOf(image).GiveUpOriginal(); }
+
 Status SwapImages(GRImage_struct* a, GRImage_struct* b) {
   return StatusOf([&] {
-    ImageObject &first = ObjectOf(a), &second = ObjectOf(b);
     if (a == b) return;
-    std::swap<ImageInfo>(first, second);
-    std::swap(first.layout, second.layout);
-    std::swap(first.buffer, second.buffer);
-    std::swap(first.usedBytes, second.usedBytes);
-    std::swap(first.bitDepth, second.bitDepth);
-    first.attachments.Swap(second.attachments);
+    Exchange(ObjectOf(a), ObjectOf(b));
+    GiveUpOriginal(a);
+    GiveUpOriginal(b);
   });
 }
 
 Status ReplaceImage(GRImage_struct* image, GRImage_struct* result) {
   return StatusOf([&] {
     AttachmentsOf(result).ShareSessions(AttachmentsOf(image));
-    return SwapImages(result, image);  // in this order, the image is the last that they are told
+    // In this order, the image is the last that the objects are told.
+    Exchange(ObjectOf(result), ObjectOf(image));
+    ObjectOf(image).KeepOriginalFrom(ObjectOf(result));
   });
 }
 
@@ -160,8 +172,8 @@ Status ImageToImage(GRImage_struct* first, const GRImage_struct* second, GRImage
     ThrowUnless(!mask || mask->type == OVRA_IMAGE_U8, kTypeNotSupported);
     const Point_struct position{bounds.left, bounds.top};
     WriteApart(result == mask ? mask : second, result, [&](GRImage_struct* target) {
-      ThrowIfError(CopyImagePixels(first, target));
       ThrowIfError(CopyAttributes(first, target));
+      ThrowIfError(CopyImagePixels(first, target));
       if (mask) return PasteMasked(second, mask, target, position);
       ThrowIfError(CopyImageRect(second, BoundsOf(second), target, position));
     });

@@ -78,10 +78,10 @@ std::optional<ListedImage> Describe(uint64_t serial, AddressKey key) {
   return record;
 }
 
-void BeforeWrite(void* image) noexcept {
-  static_cast<ImageObject*>(image)->attachments.BeginWriteLock();
+void BeforeWrite(void* image) noexcept { static_cast<ImageObject*>(image)->BeginWriteLock(); }
+void AfterWrite(void* image, Status outcome) {
+  static_cast<ImageObject*>(image)->EndWriteLock(outcome);
 }
-void AfterWrite(void* image) { static_cast<ImageObject*>(image)->attachments.EndWriteLock(); }
 
 enum class Kind { kListed, kScratch };
 

@@ -1,6 +1,7 @@
 #include "platform/services/images/image_object.h"
 
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "platform/services/images/rows.h"
@@ -52,10 +53,13 @@ void ImageObject::Reshape(uint32_t newType, int newWidth, int newHeight, int new
                           NewPixels newPixels) {
   ThrowUnless(BytesPerPixel(newType) > 0, kTypeNotSupported);
   const auto next = PixelLayout::Of(BytesPerPixel(newType), newWidth, newHeight, newBorder);
-  if (next.bytes == 0 || next.bytes > buffer.capacity()) {
-    buffer = PixelBuffer(next.bytes);
-    usedBytes = 0;
-  } else if (!KeepsPixelsInPlace(layout, next)) {
+  const bool keepsPixels = KeepsPixelsInPlace(layout, next);
+  const bool needsBuffer = next.bytes == 0 || next.bytes > buffer.capacity();
+  if (needsBuffer || (!keepsPixels && original.pixels == Original::kInPlace && IsWorthACopy())) {
+    PixelBuffer replaced = std::exchange(buffer, PixelBuffer(next.bytes));
+    KeepOriginalBuffer(replaced, std::exchange(usedBytes, 0));
+  } else if (!keepsPixels) {
+    if (original.pixels == Original::kInPlace) original.pixels = Original::kGone;
     if (newPixels == NewPixels::kZero) {
       ClearBytes(buffer.data(), std::min(usedBytes, next.bytes));
     } else if (newBorder > 0) {
@@ -68,13 +72,105 @@ void ImageObject::Reshape(uint32_t newType, int newWidth, int newHeight, int new
   attachments.NotePixelsWritten();
 }
 
-void ImageObject::SwapPixels(ImageObject& other) {
-  std::swap(layout, other.layout);
+void ImageObject::TakePixels(ImageObject& other) {
   std::swap(buffer, other.buffer);
   std::swap(usedBytes, other.usedBytes);
-  const uint32_t ownType = type;
+  layout = other.layout;
   UpdateHeader(*this, other.type);
-  UpdateHeader(other, ownType);
+  KeepOriginalBuffer(other.buffer, other.usedBytes);
+}
+
+void ImageObject::BeginWriteLock() {
+  attachments.BeginWriteLock();
+  original.header = *this;
+  original.bitDepth = bitDepth;
+  original.layout = layout;
+  original.isWanted = false;
+  original.pixels = Original::kInPlace;
+}
+
+void ImageObject::EndWriteLock(Status outcome) {
+  if (outcome == kOutOfMemory) Restore();
+  attachments.EndWriteLock();
+  original.buffer = {};
+  original.pixels = Original::kGone;
+}
+
+// A template is worth a copy of its pixels, and is gone after the call. Other images are results
+// most of the time: to copy them would make the fastest functions half as fast.
+bool ImageObject::IsWorthACopy() const { return original.isWanted || attachments.HadTemplates(); }
+
+// Callers may hold the address of the pixels, so these return to where they were.
+bool ImageObject::IsOriginalPlace(const PixelBuffer& place) const {
+  return original.header.pixels && place.data() + original.layout.origin == original.header.pixels;
+}
+
+void ImageObject::KeepOriginalBuffer(PixelBuffer& replaced, size_t itsUsedBytes) {
+  if (original.pixels == Original::kGone) return;
+  if (original.pixels == Original::kKept) {  // a copy
+    if (!IsOriginalPlace(replaced)) return;
+    std::memcpy(replaced.data(), original.buffer.data(), original.layout.bytes);
+  }
+  original.buffer = std::move(replaced);
+  original.usedBytes = itsUsedBytes;
+  original.pixels = Original::kKept;
+}
+
+void ImageObject::CopyOriginalPixels() {
+  if (!IsWorthACopy()) {
+    original.pixels = Original::kGone;
+    return;
+  }
+  static std::mutex oneAtATime;  // others of the call's threads must not write before it is done
+  const std::lock_guard lock(oneAtATime);
+  if (original.pixels != Original::kInPlace) return;
+  PixelBuffer copy(original.layout.bytes);
+  if (copy.capacity() > 0) std::memcpy(copy.data(), buffer.data(), copy.capacity());
+  KeepOriginalBuffer(copy, copy.capacity());
+}
+
+void ImageObject::KeepOriginalFrom(ImageObject& swapped) {
+  KeepOriginalBuffer(swapped.buffer, swapped.usedBytes);
+  attachments.KeepOriginalFrom(swapped.attachments);
+  swapped.Reshape(swapped.type, 0, 0, swapped.border, NewPixels::kOverwritten);
+}
+
+void ImageObject::KeepOriginal() {
+  original.isWanted = true;
+  attachments.KeepOriginal();
+}
+
+void ImageObject::GiveUpOriginal() {
+  original.header = *this;
+  original.bitDepth = bitDepth;
+  original.pixels = Original::kGone;
+  attachments.GiveUpOriginal();
+}
+
+void ImageObject::Restore() {
+  attachments.Restore();
+  const ImageInfo& header = original.header;
+  if (original.pixels == Original::kGone) {  // what tells of pixels stays that of the present ones
+    unit = header.unit;
+    xStep = header.xStep;
+    yStep = header.yStep;
+    xOffset = header.xOffset;
+    yOffset = header.yOffset;
+    if (type == header.type) bitDepth = original.bitDepth;
+    return;
+  }
+  layout = original.layout;
+  if (original.pixels == Original::kKept) {
+    if (IsOriginalPlace(buffer)) {
+      std::memcpy(buffer.data(), original.buffer.data(), layout.bytes);
+    } else {
+      buffer = std::move(original.buffer);
+      usedBytes = original.usedBytes;
+    }
+  }
+  static_cast<ImageInfo&>(*this) = header;
+  UpdateHeader(*this, header.type);
+  bitDepth = original.bitDepth;
 }
 
 ImageAttachments& AttachmentsOf(const GRImage_struct* image) {

@@ -1,6 +1,7 @@
 // What lies behind an image's header. Only the services include this file; its functions throw.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 
@@ -19,8 +20,23 @@ struct ImageObject : GRImage_struct {
   // Keeps the buffer when it is large enough, and the pixels when their places stay the same.
   // A failure changes nothing.
   void Reshape(uint32_t newType, int newWidth, int newHeight, int newBorder, NewPixels newPixels);
-  // Exchanges type, size, border and pixels, but no attributes.
-  void SwapPixels(ImageObject& other);
+  // Takes over the other's type, size, border and pixels, but no attributes. The other is not
+  // needed any more.
+  void TakePixels(ImageObject& other);
+
+  // The outermost write lock of a call begins and ends. If the call ran out of memory, the image is
+  // again what it was, but for pixels that were overwritten and had no template.
+  void BeginWriteLock();
+  void EndWriteLock(Status outcome);
+  // All that writes into the present pixels calls it first, on any thread.
+  void BeginPixelWrite() {
+    if (original.pixels.load(std::memory_order_acquire) == Original::kInPlace) CopyOriginalPixels();
+    attachments.NotePixelsWritten();
+  }
+  void KeepOriginal();
+  void GiveUpOriginal();
+  // After a swap with an image that nobody needs any more: what that got is kept.
+  void KeepOriginalFrom(ImageObject& swapped);
 
   // Callers may write the header's type, so only `layout` tells what the buffer holds.
   PixelLayout layout;
@@ -31,6 +47,23 @@ struct ImageObject : GRImage_struct {
 
   uint64_t serial = 0;  // in the list of images; 0 for scratch
   std::string name;
+
+  struct {
+    std::atomic<Original> pixels = Original::kGone;
+    bool isWanted;  // or else a template decides whether the pixels are worth a copy
+    ImageInfo header;
+    uint32_t bitDepth;
+    PixelLayout layout;
+    PixelBuffer buffer;  // set while the pixels are kept
+    size_t usedBytes;
+  } original{};
+
+ private:
+  bool IsWorthACopy() const;
+  bool IsOriginalPlace(const PixelBuffer& place) const;
+  void CopyOriginalPixels();
+  void KeepOriginalBuffer(PixelBuffer& replaced, size_t itsUsedBytes);
+  void Restore();
 };
 
 inline ImageObject& ObjectOf(GRImage_struct* image) {
@@ -63,6 +96,6 @@ void Produce(const GRImage_struct* source, GRImage_struct* destination, uint32_t
   }
   ImageObject target(type, width, height, destination->border);
   if (HasPixels(&target)) write(&target);
-  ObjectOf(destination).SwapPixels(target);
+  ObjectOf(destination).TakePixels(target);
   AttachmentsOf(destination).NotePixelsWritten();
 }

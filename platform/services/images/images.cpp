@@ -16,7 +16,7 @@ void Relocate(ImageObject& image, int width, int height, int border) {
                                                 std::min(height, image.height)));
     });
   }
-  image.SwapPixels(moved);
+  image.TakePixels(moved);
 }
 
 bool IsAddressable(int position, int size, int border) {
@@ -105,6 +105,6 @@ Status GetImagePixel(GRImage_struct* image, int x, int y, void** address) {
 }
 
 void* BeginPixelWrite(GRImage_struct* image) {
-  AttachmentsOf(image).NotePixelsWritten();
+  ObjectOf(image).BeginPixelWrite();
   return image->pixels;
 }

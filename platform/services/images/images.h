@@ -62,6 +62,13 @@ Status CopyImagePixels(const GRImage_struct* source, GRImage_struct* destination
 Status CopyAttributes(const GRImage_struct* source, GRImage_struct* destination);
 // Type, size, pixels and attributes, and the wider of the two borders.
 Status DuplicateImage(const GRImage_struct* source, GRImage_struct* destination);
+// An image that a call holds for writing is again what it was if the call ends for want of memory.
+// Only pixels that were overwritten are lost, unless the image had a template. Work that changes a
+// source in several steps, and may fail between them, calls this first: it saves the pixels too,
+// for the time that a copy takes. So write where you can after all that needs memory.
+void KeepOriginal(GRImage_struct* image);
+// For a failure that is to leave what the call has made of the image.
+void GiveUpOriginal(GRImage_struct* image);
 // Exchanges everything but identity: name, locks and kind stay.
 Status SwapImages(GRImage_struct* a, GRImage_struct* b);
 // Clipped on both sides; the parts may overlap.

@@ -78,9 +78,13 @@ void PickImage(const GRImage_struct* source, const RectBounds& part, const Picks
   });
 }
 
-void CarryAttributes(const GRImage_struct* source, const RectBounds& part,
-                     GRImage_struct* destination) {
+// Produce for an image that shows `part` of the source and keeps its attributes.
+template <class Write>
+void ProducePart(const GRImage_struct* source, const RectBounds& part, GRImage_struct* destination,
+                 int width, int height, const Write& write) {
   ThrowIfError(CopyAttributes(source, destination));
+  Produce(source, destination, source->type, width, height, write);
+  ObjectOf(destination).bitDepth = ObjectOf(source).bitDepth;  // its type was another until now
   AttachmentsOf(destination).ShiftOverlay(-part.left, -part.top);
 }
 
@@ -95,10 +99,9 @@ Status ExtractImpl(const GRImage_struct* source, GRImage_struct* destination,
     const RectBounds part = Intersection(bounds, BoundsOf(source));
     const int width = DivideRoundingUp(part.right - part.left, xStep);
     const int height = DivideRoundingUp(part.bottom - part.top, yStep);
-    Produce(source, destination, source->type, width, height, [&](GRImage_struct* target) {
-      PickImage(source, part, EveryNth(width, xStep), EveryNth(height, yStep), target);
-    });
-    CarryAttributes(source, part, destination);
+    const Picks columns = EveryNth(width, xStep), rows = EveryNth(height, yStep);
+    ProducePart(source, part, destination, width, height,
+                [&](GRImage_struct* target) { PickImage(source, part, columns, rows, target); });
   });
 }
 
@@ -112,10 +115,9 @@ Status ResampleImpl(const GRImage_struct* source, GRImage_struct* destination,
     if (IsEmpty(part) || width < 1 || height < 1) width = height = 0;
     const bool picks = method == kResampleZeroOrder || source->type == OVRA_IMAGE_HSL32 ||
                        (width == oldWidth && height == oldHeight);
-    Produce(source, destination, source->type, width, height, [&](GRImage_struct* target) {
+    ProducePart(source, part, destination, width, height, [&](GRImage_struct* target) {
       if (!picks) return InterpolateImage(source, part, /*taps=*/int(method) + 1, target);
       PickImage(source, part, Nearest(oldWidth, width), Nearest(oldHeight, height), target);
     });
-    CarryAttributes(source, part, destination);
   });
 }

@@ -94,7 +94,7 @@ class Registry {
     return InTurn(request, [&] { Grant(request); });
   }
 
-  void Unlock(std::span<const LockObjectEntry> entries) {
+  void Unlock(std::span<const LockObjectEntry> entries, Status outcome) {
     LockOwner* owner = CurrentLockOwner();
     for (const LockObjectEntry& entry : entries) {
       if (!entry.object) continue;
@@ -104,7 +104,7 @@ class Registry {
       if (lockable && entry.access != Access::kRead && lockable->traits.afterWrite &&
           std::ranges::count(lockable->holds, hold) == 1) {
         lock.unlock();  // the hold keeps the record alive
-        lockable->traits.afterWrite(const_cast<void*>(entry.object));
+        lockable->traits.afterWrite(const_cast<void*>(entry.object), outcome);
         lock.lock();
       }
       if (lockable) Drop(*lockable, entry.access, *owner);
@@ -289,10 +289,10 @@ Status LockObjects(const LockObjectEntry* entries, uint32_t count) {
   return Lock(entries, count, nullptr);
 }
 
-Status UnlockObjects(const LockObjectEntry* entries, uint32_t count) {
+Status UnlockObjects(const LockObjectEntry* entries, uint32_t count, Status outcome) {
   if (count == 0) return kSuccess;
   if (!entries) return kNullPointer;
-  Immortal<Registry>().Unlock({entries, count});
+  Immortal<Registry>().Unlock({entries, count}, outcome);
   return kSuccess;
 }
 

@@ -29,7 +29,8 @@ KindFn GetImageThreadSafeObjectId();
 
 // An object that is not registered under its entry's kind fails with that kind's code, unread.
 Status LockObjects(const LockObjectEntry* entries, uint32_t count);
-Status UnlockObjects(const LockObjectEntry* entries, uint32_t count);
+// `outcome` is that of the call that held the objects.
+Status UnlockObjects(const LockObjectEntry* entries, uint32_t count, Status outcome = kSuccess);
 Status LockImages(const ImageLockEntry* entries, uint32_t count);
 Status UnlockImages(const ImageLockEntry* entries, uint32_t count);
 
@@ -38,7 +39,7 @@ template <class Body>
 Status WithImagesLocked(std::initializer_list<ImageLockEntry> images, Body&& body) {
   if (const Status locked = LockImages(images.begin(), uint32_t(images.size()))) return locked;
   const Status status = StatusOf(body);
-  const Status unlocked = UnlockObjects(images.begin(), uint32_t(images.size()));
+  const Status unlocked = UnlockObjects(images.begin(), uint32_t(images.size()), status);
   return status != kSuccess ? status : unlocked;
 }
 
@@ -46,7 +47,7 @@ struct LockableTraits {
   KindFn kind;
   bool scratch = false;  // belongs to one thread: locking it succeeds and keeps nothing
   // Runs when the outermost write hold ends, while the object is still held.
-  void (*afterWrite)(void* object) = nullptr;
+  void (*afterWrite)(void* object, Status outcome) = nullptr;
   // Runs when it begins, under the registry's mutex: it must be brief and take no lock.
   void (*beforeWrite)(void* object) noexcept = nullptr;
 };

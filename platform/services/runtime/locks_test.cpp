@@ -20,7 +20,7 @@ Status OtherKind() { return kNotAStereoSession; }
 
 struct Counter {
   explicit Counter(bool scratch = false) {
-    const auto afterWrite = [](void* self) { ++static_cast<Counter*>(self)->writesEnded; };
+    const auto afterWrite = [](void* self, Status) { ++static_cast<Counter*>(self)->writesEnded; };
     ThrowIfError(RegisterLockable(this, {CounterKind, scratch, afterWrite}));
   }
   ~Counter() { UnregisterLockable(this, CounterKind); }

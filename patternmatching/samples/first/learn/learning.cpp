@@ -171,6 +171,7 @@ void LearnPatternImpl(GRImage_struct* image, std::span<const uint8_t> setup) {
     ThrowUnless(image->type == OVRA_IMAGE_U8, kTypesDiffer);
     AttachSampledPatternTemplate(image, LearnSampledTemplate(image, LearnModeOf(setup)));
   } catch (...) {
+    if (StatusOfCurrentException() == kOutOfMemory) throw;
     (void)RemoveLumenoInfo2(image, kInfoPatternTemplate | kInfoColourTemplate |
                                        kInfoGreyValueTemplate | kInfoGradientTemplate);
     throw;
