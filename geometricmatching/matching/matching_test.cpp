@@ -91,6 +91,9 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
     const double x = std::abs(p.x), y = std::abs(p.y);
     return std::max({x, y, (x + y) * std::sqrt(0.5)}) - 60;
   };
+  const auto slottedDisc = [](PointDouble p) {
+    return std::max(PointLength(p) - 55, std::min(15 - std::abs(p.x - 25), 4 - std::abs(p.y)));
+  };
   for (const Case& c :
        {Case{"square plate", DrawnShape{DrawnShape::kBox, {}, 60, 60, 0}, {{30, 0}, 16}},
         {"hexagon", HexagonOutline{{}, 60}, {{26, 0}, 13}},
@@ -99,6 +102,7 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
         {"cut oval", oval, kNoHole, 59},
         {"notched disc", DiscOutline{{}, 60}, {{60, 0}, 6}},
         {"octagon", octagon, kNoHole, 99, 45},
+        {"slotted disc", slottedDisc},
         {"oval", oval, kNoHole, 99, 180},
         {"oval learnt standing", oval, kNoHole, 99, 360, 90, 30}}) {
     const auto draw = [&](int side, const BracketPose& pose, uint32_t seed) {

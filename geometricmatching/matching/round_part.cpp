@@ -6,19 +6,9 @@
 namespace GeometricMatching {
 namespace {
 
-double RadiusOfOutline(const Feature& feature) {
-  if (feature.kind == FeatureKind::kCircle) {
-    const Circle& circle = static_cast<const Circle&>(feature);
-    return circle.isEllipse ? 0 : circle.semiMajor;
-  }
-  if (feature.kind != FeatureKind::kArc) return 0;
-  const ConstCurve& arc = static_cast<const ConstCurve&>(feature);
-  return arc.coverage > 0.5 ? arc.radius : 0;
-}
-
-// Some tens tell a turn as well as all.
+// Only gears with a keyway gain by more, and would take twice as long.
 std::vector<PolarPoint> Thinned(std::span<const PolarPoint> points) {
-  constexpr size_t kMostPoints = 32;
+  constexpr size_t kMostPoints = 64;
   std::vector<PolarPoint> kept;
   for (size_t i = 0, step = DivideRoundingUp(points.size(), kMostPoints); i < points.size();
        i += step)
@@ -27,6 +17,16 @@ std::vector<PolarPoint> Thinned(std::span<const PolarPoint> points) {
 }
 
 }  // namespace
+
+double RadiusOfCircle(const Feature& feature) {
+  if (feature.kind == FeatureKind::kCircle) {
+    const Circle& circle = static_cast<const Circle&>(feature);
+    return circle.isEllipse ? 0 : circle.semiMajor;
+  }
+  if (feature.kind != FeatureKind::kArc) return 0;
+  const ConstCurve& arc = static_cast<const ConstCurve&>(feature);
+  return arc.coverage > 0.5 ? arc.radius : 0;
+}
 
 const HypothesisNode* RoundPart::CircleIn(const HypothesisNode* leaf) const {
   while (leaf && !std::ranges::count(circles, leaf->feature)) leaf = leaf->parent;
@@ -57,18 +57,23 @@ std::optional<RoundPart> RoundPartOf(const ImageTemplateModelData& data) {
   constexpr size_t kLeastPoints = 3;                   // of every fourth
   const auto usable = std::span(data.sortedFeatures).first(data.usableFeatureCount);
   const auto largest = std::ranges::max_element(
-      usable, {}, [](const SortedFeature& entry) { return RadiusOfOutline(*entry.feature); });
-  const double radius = RadiusOfOutline(*largest->feature);
+      usable, {}, [](const SortedFeature& entry) { return RadiusOfCircle(*entry.feature); });
+  const double radius = RadiusOfCircle(*largest->feature);
   const PointDouble centre = largest->feature->location;
+  // It is an ellipse here, and may be a rectangle in the next image.
+  const auto isSlot = [&](const Feature& feature) {
+    return feature.kind == FeatureKind::kCircle && RadiusOfCircle(feature) == 0 &&
+           static_cast<const Circle&>(feature).semiMajor < radius;
+  };
   const auto tellsByPlace = [&](const SortedFeature& entry) {
-    return entry.feature->kind != FeatureKind::kArc &&
+    return entry.feature->kind != FeatureKind::kArc && !isSlot(*entry.feature) &&
            MatchHypothesis::IsFar(PointLength(entry.feature->location - centre));
   };
   if (radius == 0 || std::ranges::any_of(usable, tellsByPlace)) return std::nullopt;
 
   RoundPart part;
   for (size_t i = 0; i < usable.size(); ++i) {
-    if (RadiusOfOutline(*usable[i].feature) > 0 &&
+    if (RadiusOfCircle(*usable[i].feature) > 0 &&
         PointLength(usable[i].feature->location - centre) <= kSameMiddle)
       part.circles.push_back(i);
   }
@@ -77,7 +82,10 @@ std::optional<RoundPart> RoundPartOf(const ImageTemplateModelData& data) {
   for (const CoverageCurve& curve : data.finalScoreData) {
     for (const PolarPoint point : curve.points) {
       const PolarPoint arm = PolarPoint::Of(curve.centroid.Vector() + point.Vector() - middle);
-      if (std::abs(arm.radius - radius) > kTolerance) part.offCircle.points.push_back(arm);
+      const auto isOn = [&](size_t circle) {
+        return std::abs(arm.radius - RadiusOfCircle(*usable[circle].feature)) <= kTolerance;
+      };
+      if (std::ranges::none_of(part.circles, isOn)) part.offCircle.points.push_back(arm);
     }
   }
   if (part.offCircle.points.size() < kLeastPoints) return std::nullopt;

@@ -9,7 +9,7 @@ namespace GeometricMatching {
 
 struct RoundPart {
   std::vector<size_t> circles;  // about that middle, among the sorted features; also long arcs
-  CoverageCurve offCircle;      // the points that lie off the largest of them, about the middle
+  CoverageCurve offCircle;      // the points that lie on none of them, about the middle
 
   // The one in a chain of hypotheses that has such a circle, or null.
   const HypothesisNode* CircleIn(const HypothesisNode* leaf) const;
@@ -17,6 +17,9 @@ struct RoundPart {
   void Turn(const CoverageScorer& scorer, const MatchOptions& options, PointDouble middle,
             GeometricMatch& match) const;
 };
+
+// Of a circle or a long arc; 0 for all else.
+double RadiusOfCircle(const Feature& feature);
 
 // Nothing for other parts, and for discs and rings, which look the same in every turn.
 std::optional<RoundPart> RoundPartOf(const ImageTemplateModelData& data);

@@ -41,6 +41,23 @@ double TurnOfEllipses(const MatchState& state, const HypothesisNode* leaf) {
   return 0;
 }
 
+// By the largest outline in the chain, or 0. The corners of a round part may lie anywhere on it.
+double ScaleOfRoundPart(const MatchState& state, const HypothesisNode* leaf) {
+  constexpr double kClosedCurve = 0.45;  // what hides a part changes it more than a circle
+  const auto radius = [](const Feature& feature) {
+    return feature.kind == FeatureKind::kClosedCurve
+               ? kClosedCurve * static_cast<const ClosedCurveFeature&>(feature).size
+               : RadiusOfCircle(feature);
+  };
+  double largest = 0, scale = 0;
+  for (const HypothesisNode* node = leaf; node; node = node->parent) {
+    const double learnt = radius(state.model.FeatureAt(node->feature));
+    const double found = radius(*node->target);
+    if (learnt > largest && found > 0) largest = learnt, scale = found / learnt;
+  }
+  return scale;
+}
+
 // What features near the root have left unknown. Those on the root itself, as in a ring, have no
 // direction or distance but that of the noise.
 void CompletePose(const MatchState& state, const HypothesisSlot& slot) {
@@ -90,9 +107,10 @@ void VerifyList(const MatchState& state, TargetFeatures& target, HypothesisHeap&
     HypothesisHeap batch(slots.size());
     for (; budget > 0 && next != slots.end(); ++next) {
       CompletePose(state, *next);
-      const MatchHypothesis& pose = next->leaf->hypothesis;
+      MatchHypothesis& pose = next->leaf->hypothesis;
       const auto& roundPart = state.model.roundPart;
       const HypothesisNode* circle = roundPart ? roundPart->CircleIn(next->leaf) : nullptr;
+      if (const double scale = circle ? ScaleOfRoundPart(state, next->leaf) : 0) pose.scale = scale;
       if (circle ? verified.contains({circle->feature, circle->target})
                  : !AngleAdmittedRadians(state.options, pose.angle))
         continue;

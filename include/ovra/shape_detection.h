@@ -64,9 +64,10 @@ typedef struct DetectedEllipse_struct {
   double majorRadius, minorRadius, score;
 } DetectedEllipse_struct;
 
-/* The ends are points of the curve, and may lie 2 or 3 pixels round a corner. Where an edge is
- * traced twice, as one midway between pixels may be, a part of it comes as a second line. Round
- * edges come as their chords, where those are long enough. */
+/* The ends are points of the curve, and may lie 2 or 3 pixels round a corner, or some before it: of
+ * 2400 sides of rectangles 100 came more than 8 pixels short, and one 19. Leave the limits that
+ * room. Where an edge is traced twice, as one midway between pixels may be, a part of it comes as a
+ * second line. Round edges come as their chords, where those are long enough. */
 typedef struct DetectedLine_struct {
   PointFloat start, end;
   double length;
