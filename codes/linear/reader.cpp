@@ -12,10 +12,6 @@ namespace {
 
 using Barcodes = std::vector<DecodedBarcode>;
 
-// Their guards also occur within their characters.
-constexpr uint32_t kPartsAreLabels =
-    OVRA_BARCODE_CODABAR | OVRA_BARCODE_CODE39 | OVRA_BARCODE_INTERLEAVED_2_OF_5 | OVRA_BARCODE_MSI;
-
 constexpr size_t kCostOfRegion = 2'000'000;  // as many bytes could be moved meanwhile
 
 std::vector<const Symbology*> DistinctSymbologies(std::span<const uint32_t> types) {
@@ -83,23 +79,25 @@ std::optional<DecodedBarcode> ReadPlace(const GRImage_struct* image, const ReadR
   const double leastHeight =
       request.options.useRoiAsRegion == 0 ? kLeastBoxHeight : ShortSide(region.box);
   std::optional<DecodedBarcode> barcode = search.ReadLocated(region, wideBars);
-  if (barcode) RefineBarcodeBounds(image, request, region.box, leastHeight, *barcode);
+  if (!barcode) return {};
+  RefineBarcodeBounds(image, request, region.box, leastHeight, *barcode);
   // A part of a label may read as one, and the place may hold only a part or lie askew. So it is
   // read again along its own bars and farther, until it no longer grows.
   const auto isPart = [&] {
-    return barcode->confidence == kFullConfidence && barcode->symbology->type & kPartsAreLabels &&
+    return barcode->confidence == kFullConfidence && barcode->symbology->HasTwoWidths() &&
            HasBarsBeside(image, request, *barcode);
   };
-  bool grows = barcode && (barcode->symbology->type == OVRA_BARCODE_PHARMACODE || isPart());
+  bool isWhole = !isPart(), grows = !isWhole || barcode->symbology->IsMadeOfAnyBars();
   while (grows) {
     std::optional<DecodedBarcode> longer =
         search.ReadLocated({barcode->box, 2 * barcode->length, region.slack}, /*wideBars=*/false);
     if (!longer || !HoldsBarsOf(*longer, *barcode)) break;
     grows = longer->units.size() > barcode->units.size();
+    isWhole |= grows;
     barcode = std::move(longer);
     RefineBarcodeBounds(image, request, region.box, leastHeight, *barcode);
   }
-  if (barcode && isPart()) return {};
+  if (!isWhole || isPart()) return {};
   return barcode;
 }
 

@@ -229,6 +229,19 @@ TEST(ReadBarcode2, APartOfALabelIsNotReadAsAWholeOne) {
   }
 }
 
+TEST(ReadBarcode2, AFrameOrASpotBesideALabelIsNoPartOfIt) {
+  const auto& kind =
+      *std::ranges::find(kLabelKinds, std::string_view("Code 39 3:1"), &LabelKind::name);
+  const Label label = LabelOf(kind, "TO385Z");
+  for (const bool isFrame : {true, false}) {
+    const TestImage image = Picture(label, {.moduleSize = 3, .rowHeight = 35, .margin = 40});
+    const int x = image->width - 40 + (isFrame ? 16 : 5), height = isFrame ? image->height : 20;
+    for (int y = 0; y < height; ++y)
+      std::fill_n(&image.at<PixelU8>(x, (image->height - height) / 2 + y), 5, 40);
+    EXPECT_EQ(Texts(FindLabels(image, {kind.type})), std::vector{label.text}) << isFrame;
+  }
+}
+
 TEST(ReadBarcode2, AScratchAlongALabelMakesNoTwo) {
   const Label label = LabelOf(KindOf(OVRA_BARCODE_INTERLEAVED_2_OF_5), "070429");
   const TestImage image = Picture(label, {.moduleSize = 4, .rowHeight = 60, .margin = 30});

@@ -124,6 +124,20 @@ TEST(BarcodeDecoders, WidthsThatOnlyResembleTwoKindsAreNoSureReading) {
   }
 }
 
+TEST(BarcodeDecoders, SpreadInkAndRoundBottlesLeaveAReadingSure) {
+  std::vector<double> spread = LabelOf(KindOf(OVRA_BARCODE_MSI), "1000").widths;
+  for (size_t i = 0; i < spread.size(); ++i) spread[i] += i % 2 ? -0.2 : 0.2;
+  EXPECT_EQ(Decode(OVRA_BARCODE_MSI, spread).confidence, 1000);
+
+  std::vector<double> bent =
+      LabelOf({"", OVRA_BARCODE_INTERLEAVED_2_OF_5, BARCODE_C25INTER, 3}, "12345678").widths;
+  for (size_t i = 0; i < bent.size(); ++i) {
+    const double fromMiddle = 2.0 * double(i) / double(bent.size() - 1) - 1;
+    bent[i] *= std::sqrt(1 - 0.8 * fromMiddle * fromMiddle);
+  }
+  EXPECT_EQ(Decode(OVRA_BARCODE_INTERLEAVED_2_OF_5, bent).confidence, 1000);
+}
+
 TEST(BarcodeDecoders, AnyWidthsEndCleanly) {
   std::mt19937 random(1);
   for (int round = 0; round < 30000; ++round) {

@@ -19,7 +19,7 @@ constexpr CharacterLayout kEanLayout{kEanSideGuard, 4, 0, kEanSideGuard, kEanCen
 // clang-format off
 constexpr Symbology kSymbologies[] = {
     // type, bars, wrongBarCount,
-    //     convert, decode, mismatchShare, guards, tryReversed, layout, quietZones
+    //     convert, decode, mismatchShare, guards, tryReversed, layout, quietZones, leastMargin
     {OVRA_BARCODE_CODABAR, {4, 4}, kBarcodeBadCodabar,
      ConvertToNarrowWide, DecodeCodabar, 10, kCodabarGuards, true, {8, 7, 1, 7}},
     {OVRA_BARCODE_CODE39, {5, 5}, kBarcodeBadCode39,
@@ -33,13 +33,13 @@ constexpr Symbology kSymbologies[] = {
     {OVRA_BARCODE_EAN13, {30, 1, 30}, kBarcodeBadEan13,
      ConvertEanUpc, DecodeEan13, 7, kEanGuards, false, kEanLayout, {10, 6.2}},
     {OVRA_BARCODE_INTERLEAVED_2_OF_5, {4, 5}, kBarcodeBadInterleaved2Of5,
-     ConvertToNarrowWide, DecodeInterleaved2of5, 7, kInterleavedGuards, true, {4, 10, 0, 3}},
+     ConvertToNarrowWide, DecodeInterleaved2of5, 7, kInterleavedGuards, true, {4, 10, 0, 3}, {}, 4},
     {OVRA_BARCODE_MSI, {3, 4}, kBarcodeBadMsi,
-     ConvertToNarrowWide, DecodeMsi, 12, kMsiGuards, true, {2, 8, 0, 3}},
+     ConvertToNarrowWide, DecodeMsi, 12, kMsiGuards, true, {2, 8, 0, 3}, {}, 4},
     {OVRA_BARCODE_UPCA, {30, 1, 30}, kBarcodeBadUpcA,
      ConvertEanUpc, DecodeEan8OrUpcA, 7, kEanGuards, false, kEanLayout, {8, 6.2}},
     {OVRA_BARCODE_PHARMACODE, {2, 1, 16}, kBarcodeBadPharmacode,
-     ConvertPharmacode, DecodePharmacode},
+     ConvertPharmacode, DecodePharmacode, 1, {}, false, {}, {}, 3},
     {OVRA_BARCODE_DATABAR_LIMITED, {22, 1}, kBarcodeBadDataBarLimited,
      ConvertDataBarLimited, DecodeDataBarLimited, 1, {}, true, {}, {0, 0}},
 };

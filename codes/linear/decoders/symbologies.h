@@ -1,5 +1,4 @@
-// What the readers and the grading know of each symbology. Some steps of a scan also ask for its
-// type.
+// What the readers and the grading know of each symbology.
 #pragma once
 
 #include <string_view>
@@ -44,11 +43,23 @@ struct Symbology {
   bool tryReversed = false;
   CharacterLayout layout{};
   QuietZones quietZones{};
+  // In narrow spaces: what must lie beside a symbol that has no guards, or whose guards also occur
+  // within its characters.
+  double leastMargin = 0;
 
   bool HasTwoWidths() const { return convert == ConvertToNarrowWide; }
-  // It compares bars with spaces and has no check. The more margin a profile has, the wider its
-  // bars come out, so a scan by edges goes first.
-  bool NeedsTrueWidths() const { return type == OVRA_BARCODE_PHARMACODE; }
+  // It has neither guards nor a check.
+  bool IsMadeOfAnyBars() const { return type == OVRA_BARCODE_PHARMACODE; }
+  // It compares bars with spaces. The more margin a profile has, the wider its bars come out, so a
+  // scan by edges goes first.
+  bool NeedsTrueWidths() const { return IsMadeOfAnyBars(); }
+  // The ratio of the widths is the printer's choice.
+  bool HasFreeWidths() const { return HasTwoWidths() || IsMadeOfAnyBars(); }
+  // A band that leaves the bars early reads a shorter text just as confidently, where a part of the
+  // data can look like a guard.
+  bool NeedsAllBands() const { return HasFreeWidths() && type != OVRA_BARCODE_CODE39; }
+  // On a dark label.
+  bool MayHaveLightBars() const { return type == OVRA_BARCODE_DATABAR_LIMITED; }
 };
 
 // Null for a value that is no BarcodeType_enum.

@@ -23,9 +23,6 @@ constexpr Pattern kCodabarGuards[] = {1122121, 1212112, 1112122, 1112221};  // A
 constexpr Pattern kTwoOfFive[] = {11221, 21112, 12112, 22111, 11212,
                                   21211, 12211, 11122, 21121, 12121};
 
-// See UnitWidths::stray. Blurred and bent labels reach 0.3, other patterns mostly more.
-constexpr double kMostStray = 0.35;
-
 void MoveLastToCheckText(Reading& reading) {
   reading.checkText = reading.text.back();
   reading.text.pop_back();
@@ -91,8 +88,9 @@ Status DecodeInterleaved2of5(UnitWidths& units, bool validate, Decoding& decodin
   const int* const start = units.elements.data();
   const int* const stop = start + units.elements.size() - 3;
   if (stop == start + 4) return kBarcodeBadInterleaved2Of5;
-  // So few bars as those of two digits are found in many a pattern.
-  const double mostStray = stop == start + 14 ? 0.2 : kMostStray;
+  // Labels on bottles reach almost 0.5. But so few bars as those of two digits are found in many a
+  // pattern.
+  const double mostStray = stop == start + 14 ? 0.2 : 0.5;
   decoding.mismatches =
       Distance({start, 4}, 1111) + Distance({stop, 3}, 211) + (units.stray > mostStray);
 
@@ -110,6 +108,7 @@ Status DecodeInterleaved2of5(UnitWidths& units, bool validate, Decoding& decodin
 Status DecodeMsi(UnitWidths& units, bool, Decoding& decoding) {
   const int digits = int(units.elements.size()) / 8;
   if (digits < 2) return kBarcodeBadMsi;
+  constexpr double kMostStray = 0.35;  // patterns that are no label mostly reach more
   const int* bit = units.elements.data() + 2;
   decoding.mismatches = Distance({bit - 2, 2}, 21) + Distance({bit + 8 * digits, 3}, 121) +
                         (units.stray > kMostStray);

@@ -76,12 +76,16 @@ Status ConvertSixes(Widths widths, int modulesEach, int closingModules, UnitWidt
 }
 
 // Ink that spreads, or a threshold that is off, widens bars as much as it narrows spaces. So each
-// is measured together with its neighbour.
+// is measured together with its neighbour, and a kind by its bars and its spaces alike.
 double StrayOf(Widths widths, std::span<const int> kinds) {
-  constexpr double kLeastRatio = 1.5;
-  std::array<double, 3> sums{}, counts{};
-  for (size_t i = 0; i < widths.size(); ++i) sums[kinds[i]] += widths[i], ++counts[kinds[i]];
-  const std::array means{0.0, sums[kNarrow] / counts[kNarrow], sums[kWide] / counts[kWide]};
+  constexpr double kLeastRatio = 1.2;  // blur leaves so much of 2
+  std::array<std::array<double, 2>, 3> sums{}, counts{};
+  for (size_t i = 0; i < widths.size(); ++i)
+    sums[kinds[i]][i % 2] += widths[i], ++counts[kinds[i]][i % 2];
+  const auto mean = [&](int kind) {
+    return (sums[kind][0] / counts[kind][0] + sums[kind][1] / counts[kind][1]) / 2;
+  };
+  const std::array means{0.0, mean(kNarrow), mean(kWide)};
   if (!(means[kWide] >= kLeastRatio * means[kNarrow])) return 1;
   double most = 0;
   for (size_t i = 1; i < widths.size(); ++i) {

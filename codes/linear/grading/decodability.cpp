@@ -5,15 +5,10 @@
 namespace barcode {
 namespace {
 
-// Whether the ratio of the widths is the printer's choice.
-bool HasFreeWidths(const Symbology& symbology) {
-  return symbology.HasTwoWidths() || symbology.type == OVRA_BARCODE_PHARMACODE;
-}
-
 // In modules. Free widths are the label's own means.
 std::vector<double> IdealWidths(const DecodedBarcode& barcode) {
   std::vector<double> ideal(barcode.units.begin(), barcode.units.end());
-  if (!HasFreeWidths(*barcode.symbology)) return ideal;
+  if (!barcode.symbology->HasFreeWidths()) return ideal;
   const double means[] = {MeanWidthOf(barcode, 1), MeanWidthOf(barcode, 2),
                           MeanWidthOf(barcode, 3)};
   const double narrowest = means[std::ranges::min(barcode.units) - 1];
@@ -62,7 +57,7 @@ double ComputeDecodability(const DecodedBarcode& barcode) {
   for (size_t i = layout.leading; i + size + layout.trailing <= count; i += size + layout.gap) {
     if (2 * i + layout.centreGuard == count) i += layout.centreGuard;
     MeasureEdgeDeviations({&barcode.widths[i], size}, {&ideal[i], size},
-                          HasFreeWidths(*barcode.symbology), i % 2 == 1, soFar);
+                          barcode.symbology->HasFreeWidths(), i % 2 == 1, soFar);
     overall.Add(soFar.value());
   }
   return 1 - overall.value();

@@ -42,6 +42,11 @@ bool LayOverBars(const GRImage_struct* image, const ReadRequest& request, PointD
   return true;
 }
 
+bool HasPixelAt(const GRImage_struct* image, PointDouble point) {
+  return point.x >= 0 && point.y >= 0 && point.x <= image->width - 1 &&
+         point.y <= image->height - 1;
+}
+
 }  // namespace
 
 void RefineBarcodeBounds(const GRImage_struct* image, const ReadRequest& request,
@@ -59,16 +64,32 @@ bool HasBarsBeside(const GRImage_struct* image, const ReadRequest& request,
                    const DecodedBarcode& barcode) {
   // Modules from the last bar: within the margin, where a next bar would have an edge.
   constexpr double kMargin = 4, kNextBar = 1.5;
+  constexpr double kBeyond = 5;  // pixels; an edge that lies just beyond a line counts at its end
   EdgeSearch search = MakeBarSearch(image, request.Scaled(5));
   const double end = (barcode.length - kBoxMargins) / 2;
-  const double far = end + kMargin * barcode.moduleWidth;
-  const auto& edges = FindEdgesAlongTurnedLine(search, image, barcode.centre, {-far, 0}, {far, 0},
-                                               barcode.box.angle);
-  if (edges.empty()) return false;
-  const double least = MeanStrength(edges) / 2, near = end + kNextBar * barcode.moduleWidth;
-  return std::ranges::any_of(edges, [&](const EdgeRecord& edge) {
-    return edge.strength >= least && std::abs(edge.position - far) > near;
-  });
+  const double near = end + kNextBar * barcode.moduleWidth,
+               far = end + kMargin * barcode.moduleWidth, reach = far + kBeyond;
+  // Bars go on at every height, but for those where the image ends. A spot does not.
+  std::array<int, 2> heightsWith{}, heightsWithout{};
+  for (const double height : {-0.25, 0.0, 0.25}) {
+    const PointDouble middle =
+        AtOffset(barcode.centre, {0, height * HeightOf(barcode.box)}, barcode.box.angle);
+    const auto& edges =
+        FindEdgesAlongTurnedLine(search, image, middle, {-reach, 0}, {reach, 0}, barcode.box.angle);
+    const double least = edges.empty() ? 0 : MeanStrength(edges) / 2;
+    for (const int side : {0, 1}) {
+      const int outwards = 2 * side - 1;
+      const PointDouble margin = AtOffset(middle, {outwards * far, 0}, barcode.box.angle);
+      if (!HasPixelAt(image, margin)) continue;
+      const bool goesOn = std::ranges::any_of(edges, [&](const EdgeRecord& edge) {
+        const double place = outwards * (edge.position - reach);
+        return edge.strength >= least && place > near && place < far;
+      });
+      ++(goesOn ? heightsWith : heightsWithout)[side];
+    }
+  }
+  return (heightsWith[0] > 0 && heightsWithout[0] == 0) ||
+         (heightsWith[1] > 0 && heightsWithout[1] == 0);
 }
 
 double ShareWithin(const TurnedBox& box, const TurnedBox& other) {

@@ -59,7 +59,8 @@ void BandDecoder::ScanByEdges() {
   };
   decode(/*skipFirst=*/edges_[0].rising);
   // Its bars may be light, on a dark label on light paper.
-  if (!IsSure() && !edges_[0].rising && request_.Wants(OVRA_BARCODE_DATABAR_LIMITED))
+  if (!IsSure() && !edges_[0].rising &&
+      std::ranges::any_of(request_.symbologies, &Symbology::MayHaveLightBars))
     decode(/*skipFirst=*/true);
 }
 
@@ -81,7 +82,7 @@ void BandDecoder::DecodeScan() {
 void BandDecoder::Try(const Symbology& symbology, Widths symbol, NarrowWidths narrow,
                       bool reversed) {
   Widths widths = reversed ? reversed_ : symbol;
-  if (symbology.type == OVRA_BARCODE_PHARMACODE) widths = IsolatePharmacode(widths);
+  if (symbology.IsMadeOfAnyBars()) widths = IsolatePharmacode(widths);
   if (symbology.type == OVRA_BARCODE_EAN13 && !symbology.bars.Allows(BarCount(widths)))
     widths = IsolateSymbolAtQuietZones(widths, narrow, 6.5);  // an add-on may be 7 modules behind
   if (symbology.type == OVRA_BARCODE_CODE39 || !symbology.bars.Allows(BarCount(widths)))
@@ -99,7 +100,8 @@ void BandDecoder::Try(const Symbology& symbology, Widths symbol, NarrowWidths na
       std::accumulate(std::as_const(scan_.elements).data(), widths.data(), scan_.firstTransition);
   const double length = std::accumulate(widths.begin(), widths.end(), 0.0);
   // A band may end among the bars, unless the caller chose its ends.
-  const double margin = request_.options.useRoiAsRegion > 0 ? 0 : LeastMargin(symbology, narrow);
+  const double margin =
+      request_.options.useRoiAsRegion > 0 ? 0 : symbology.leastMargin * narrow.space;
   if (margin > 0 && std::min(start, view_.width() - start - length) < margin) return;
 
   static_cast<Reading&>(best_) = std::move(reading);

@@ -84,8 +84,7 @@ enum Attempt { kByProfile, kByEdges, kByEdgesFromSecond };
 
 std::vector<Attempt> AttemptsFor(const Symbology* symbology) {
   if (symbology && symbology->NeedsTrueWidths()) return {kByEdges, kByProfile};
-  if (symbology && symbology->type == OVRA_BARCODE_DATABAR_LIMITED)
-    return {kByProfile, kByEdges, kByEdgesFromSecond};
+  if (symbology && symbology->MayHaveLightBars()) return {kByProfile, kByEdges, kByEdgesFromSecond};
   return {kByProfile, kByEdges};
 }
 
@@ -115,8 +114,8 @@ Status ReadArea(const Area& area, uint32_t type, bool validate, std::optional<Re
       status =
           symbology ? NormalizeBarSpaceWidths(*symbology, scan.elements, units) : kBarcodeBadType;
     if (status == kSuccess) status = DecodeUnits(*symbology, units, validate, reading.emplace());
-    // The last attempt at a DataBar Limited fails on any clean label, and would hide this.
-    checkFailed |= status == kBarcodeBadChecksum && type == OVRA_BARCODE_DATABAR_LIMITED;
+    // The attempt at light bars fails on any clean label, and would hide this.
+    checkFailed |= status == kBarcodeBadChecksum && symbology->MayHaveLightBars();
     if (status == kSuccess && (!best || reading->confidence > best->confidence)) best = reading;
     if (best && best->confidence == kFullConfidence) break;
   }

@@ -6,17 +6,11 @@
 namespace barcode {
 namespace {
 
-// A band that leaves the bars early reads a shorter text just as confidently, where a part of the
-// data can look like a guard.
-constexpr uint32_t kNeedAllBands = OVRA_BARCODE_CODABAR | OVRA_BARCODE_INTERLEAVED_2_OF_5 |
-                                   OVRA_BARCODE_MSI | OVRA_BARCODE_PHARMACODE;
-
 constexpr size_t kCostOfBand = 200'000;  // as many bytes could be moved meanwhile
 
 // True when no further band can do better.
 bool Settles(const std::optional<DecodedBarcode>& reading) {
-  return reading && reading->confidence == kFullConfidence &&
-         !(reading->symbology->type & kNeedAllBands);
+  return reading && reading->confidence == kFullConfidence && !reading->symbology->NeedsAllBands();
 }
 
 // The readings of a region, one for each text.
@@ -42,10 +36,10 @@ class Ballot {
     int votes = 0;
   };
 
-  // Any bars are a Pharmacode, so it yields to any other sure reading.
+  // What any bars make yields to any other sure reading.
   static std::tuple<double, bool, int, size_t> Rank(const Entry& entry) {
     const DecodedBarcode& barcode = entry.barcode;
-    return {barcode.confidence, barcode.symbology->type != OVRA_BARCODE_PHARMACODE, entry.votes,
+    return {barcode.confidence, !barcode.symbology->IsMadeOfAnyBars(), entry.votes,
             barcode.units.size()};
   }
 

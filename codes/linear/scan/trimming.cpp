@@ -75,13 +75,6 @@ Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modu
   return widths.subspan(begin, end - begin);
 }
 
-double LeastMargin(const Symbology& symbology, NarrowWidths narrow) {
-  if (symbology.type == OVRA_BARCODE_PHARMACODE) return 3 * narrow.space;  // one measures 2 modules
-  // The guards of these two also occur within their digits.
-  return symbology.type & (OVRA_BARCODE_INTERLEAVED_2_OF_5 | OVRA_BARCODE_MSI) ? 4 * narrow.space
-                                                                               : 0;
-}
-
 Widths IsolatePharmacode(Widths widths) {
   constexpr double kLeastMargin = 3;  // spaces
   const auto areAlike = [](double a, double b) { return std::max(a, b) < 1.5 * std::min(a, b); };
@@ -99,7 +92,7 @@ Widths IsolatePharmacode(Widths widths) {
 
 Widths TrimToGuardPatterns(Widths widths, NarrowWidths narrow, const Symbology& symbology) {
   if (symbology.guards.empty()) return widths;
-  const double leastMargin = LeastMargin(symbology, narrow);
+  const double leastMargin = symbology.leastMargin * narrow.space;
   for (const double change : {0, 1, -1}) {
     const GuardSearch search{widths, {narrow.bar + change, narrow.space + change}, leastMargin};
     if (search.unit.bar <= 0 || search.unit.space <= 0) continue;

@@ -17,9 +17,6 @@ NarrowWidths EstimateUnitWidths(Widths widths, UnitWidths& scratch);
 // What lies around the middle, between spaces of so many modules.
 Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modules = 8);
 
-// The space that must lie beside the symbol for its guards to be believed.
-double LeastMargin(const Symbology& symbology, NarrowWidths narrow);
-
 // The longest run of bars whose spaces are equal; empty unless its margins are far wider.
 Widths IsolatePharmacode(Widths widths);
 
