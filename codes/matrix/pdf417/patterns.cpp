@@ -102,16 +102,21 @@ class CharacterIndex {
 
 // `left` is the start pattern and `right` the stop pattern.
 std::optional<RowEnds> FindStartStopForward(Edges edges) {
-  RowEnds ends{false, {}, {}, 0, ModuleWidthOf(edges)};
+  RowEnds ends{};
   for (int stray = 0; stray <= kMostStrayEdges && !ends.left; stray += 2) {
-    if (const auto quality = MatchStart(edges.subspan(stray)))
-      ends.left = edges[stray], ends.quality = *quality;
+    const Edges pattern = edges.subspan(stray);
+    if (const auto quality = MatchStart(pattern)) {
+      ends.left = pattern[0];
+      ends.quality = *quality;
+      ends.moduleWidth = ModuleWidthOf(pattern);
+    }
   }
   for (int stray = 0; stray <= kMostStrayEdges && !ends.right; stray += 2) {
     const Edges pattern = edges.last(kStopEdges + stray);
     if (const auto quality = MatchStop(pattern)) {
       ends.right = pattern[kStopEdges - 1];
       ends.quality = ends.left ? (ends.quality + *quality) / 2 : *quality;
+      if (!ends.left) ends.moduleWidth = ModuleWidthOf(pattern);
     }
   }
   return ends.left || ends.right ? std::optional(ends) : std::nullopt;

@@ -31,7 +31,7 @@ struct RowEnds {
   bool reversed;                   // the start pattern is on the right
   std::optional<int> left, right;  // the outer edges of the patterns that were found
   int quality;
-  int moduleWidth;  // where the start pattern should be
+  int moduleWidth;  // of the start pattern or, without it, of the stop pattern
 };
 // Reads a whole row both ways. Up to four stray edges may lie outside either pattern, so that only
 // the first and the last kEndEdges count.

@@ -83,6 +83,21 @@ TEST(PDF417Reader, ReadsASymbolWhoseEndsAreCleanInOneRowOnly) {
   }
 }
 
+TEST(PDF417Reader, AStrokeBeforeASymbolDoesNotHideIt) {
+  const SymbolModules symbol = EncodeSymbol({BARCODE_PDF417, "behind a stroke", 2, 3});
+  for (const int distance : {28, 40}) {  // modules
+    SymbolModules modules{symbol.rows, symbol.columns + distance, {}};
+    for (int row = 0; row < modules.rows; ++row) {
+      for (int column = 0; column < modules.columns; ++column)
+        modules.ink.push_back(column < distance ? column == 0 : symbol.at(row, column - distance));
+    }
+    SymbolScene scene = Scene(0);
+    scene.moduleSize = 2;
+    EXPECT_EQ(PDF417Read(DrawSymbol(modules, scene).image).texts(), Texts{"behind a stroke"})
+        << distance;
+  }
+}
+
 TEST(PDF417Reader, ReadsSeveralSymbolsOnceEach) {
   const TestImage image = GeneratedImage<PixelU8>(520, 480, [](int, int) { return 215; });
   for (const auto& [text, y] : {std::pair("lower", 120.), {"upper", -120.}}) {
