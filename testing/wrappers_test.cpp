@@ -123,7 +123,7 @@ constexpr char kNeedNothing[] =
     "Create.*(Session|Refnum)|Setup(Learn|Match)|GetPalette|BuildKernel|"  // make something
     "_Wind|WindowHandle|ImageDialog|LID2|"                                 // name a window, or none
     "Multicore|GW_Status|SetUseIPP|SelfTest_Stereo|UnitTest|MemPeek|CharPtr|"  // the process
-    "RGBToColor|ColorToRGB|IntegerToColor|ColorToInteger|"                    // single values
+    "RGBToColor|ColorToRGB|IntegerToColor|ColorToInteger|"                     // single values
     "LineIntersection|Midline|PolygonArea|PointsOnLine|ScalarProduct|FeaturesFromCurves|"
     "Convert.*ToROI|TransformROI|[gG]roupROIs";
 
