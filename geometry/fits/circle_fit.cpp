@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "geometry/fits/circle_model.h"
+#include "geometry/fits/ellipse_direct.h"
 #include "geometry/fits/rim_search.h"
 
 namespace {
@@ -44,6 +45,34 @@ struct CircleSearch {
   static double EnoughAt(int32_t trial) { return std::max((500 - trial) / 500.0, 0.5); }
 };
 
+// Each unknown of the fitted shape takes up one point.
+double Variance(const auto& fitted, std::span<const PointDouble> points, int unknowns) {
+  return ResidualsOf(fitted, points).sumOfSquares / double(std::ssize(points) - unknowns);
+}
+
+// Of few points on an oval rim, some look like a chip. But an ellipse lies closer to all of them
+// than a circle to the others.
+bool IsOval(std::span<const PointDouble> all, std::span<const PointDouble> others) {
+  bool isOval = false;
+  (void)StatusOf([&] {  // there may be no ellipse
+    isOval =
+        Variance(FitEllipseDirect(all), all, 5) < Variance(LeastSquaresCircle(others), others, 3);
+  });
+  return isOval;
+}
+
+// Takes a chip out of `set`, the inliers of the consensus.
+void LeaveOutChip(PointSet& set, const PointSet& points, const CircleModel& consensus,
+                  const CircleSearch& search) {
+  PointSet others = set;
+  const auto rim = FindRim(others, points, search);
+  if (!rim) return;
+  PointSet all = points;
+  all.KeepIf(
+      [&](PointDouble p) { return search.IsInlier(consensus, p) || search.IsInlier(*rim, p); });
+  if (!IsOval(all.points, others.points)) set = std::move(others);
+}
+
 struct RefinedCircle {
   CircleModel circle;
   bool valid;
@@ -73,7 +102,7 @@ void FitCircleRobust(std::span<const PointFloat> points, const CircleFitOptions&
   const auto consensus = FindConsensus(set, trials, search);
   Describe(consensus.value_or(CircleModel{frame.origin, 0}), fit);  // stands if the refit fails
   if (!consensus) return;
-  FindRim(set, all, search);
+  LeaveOutChip(set, all, *consensus, search);
 
   const auto [circle, valid] = FitCircleIterative(
       set, std::max(options.minimumScore / 1000, kLeastRobustScore), options.pixelRadius);

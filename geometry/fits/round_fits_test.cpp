@@ -201,23 +201,27 @@ TEST(RoundFits, LieOnTheRimAndNotBetweenItAndAChip) {
     double chipped, depth, outOfRound;
     uint32_t kept;
     double noise = 0.1;
+    int count = 120;
   };
-  for (const Case& c : {Case{0.2, 5, 0, 96}, Case{0.2, -5, 0, 96}, Case{0.2, 4, 0, 96},
-                        Case{0.3, 6, 0, 84}, Case{0.3, 8, 0, 84, 0.7}, Case{0, 0, 1.5, 120}}) {
-    SCOPED_TRACE(testing::Message() << c.chipped << ' ' << c.depth);
-    Points points = PointsAlong(120, c.noise, [&](double t) {
+  for (const Case& c :
+       {Case{0.2, 5, 0, 96}, Case{0.2, -5, 0, 96}, Case{0.2, 4, 0, 96}, Case{0.3, 6, 0, 84},
+        Case{0.3, 8, 0, 84, 0.7}, Case{0, 0, 1.5, 120}, Case{0, 0, 2, 13, 0.2, 13}}) {
+    SCOPED_TRACE(testing::Message() << c.chipped << ' ' << c.depth << ' ' << c.count);
+    Points points = PointsAlong(c.count, c.noise, [&](double t) {
       const double radius =
           60 - (t < c.chipped ? c.depth : 0) + c.outOfRound * std::cos(4 * pi * t);
       return PointDouble{200 + radius * std::cos(2 * pi * t), 100 + radius * std::sin(2 * pi * t)};
     });
     CircleFit circle;
-    EllipseFit ellipse;
     ASSERT_EQ(FitCircleCore(points, kRobust, circle), kSuccess);
-    ASSERT_EQ(FitEllipseDispatch(points, kRobust, ellipse), kSuccess);
     EXPECT_EQ(circle.keptCount, c.kept);
-    EXPECT_EQ(ellipse.keptCount, c.kept);
     EXPECT_NEAR(circle.radius, 60, c.noise);
     EXPECT_THAT(circle.centre, NearPoint({200, 100}, float(c.noise)));
+
+    if (c.count < 17) continue;  // too few for an ellipse
+    EllipseFit ellipse;
+    ASSERT_EQ(FitEllipseDispatch(points, kRobust, ellipse), kSuccess);
+    EXPECT_EQ(ellipse.keptCount, c.kept);
     EXPECT_THAT(ellipse.centre, NearPoint({200, 100}, float(c.noise)));
   }
 }
