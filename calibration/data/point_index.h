@@ -24,7 +24,8 @@ class PointIndex {
 
   // Nearest first; fewer than `count` when there are no more.
   std::vector<Neighbour> Nearest(PointDouble position, size_t count) const;
-  // The same around one of the points, without that one.
+  // The same around one of the points, without that one. Where several coincide, the first of them
+  // is left out.
   std::vector<Neighbour> Around(PointDouble point, size_t count) const;
   // There must be a point.
   Neighbour Nearest(PointDouble position) const;

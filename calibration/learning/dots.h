@@ -15,8 +15,9 @@ struct GridDot {
 std::vector<GridDot> ExtractGridDots(const GRImage_struct* image, const ROI_struct* roi,
                                      DotRange range, bool onlyWholeDots);
 
-// Numbers at least three dots, spreading out from the one in the middle, or from another where that
-// is a blemish. It lies at (0, 0). What is no one's neighbour in a row or a column is left out.
+// Numbers the dots, which must be three or more, spreading out from the one in the middle, or from
+// another where that is a blemish. It lies at (0, 0). What is no one's neighbour in a row or a
+// column is left out.
 PointPairList AssignGridPositions(const std::vector<GridDot>& found, PointDouble step);
 
 // Moves the real-world origin to the first point of the leftmost column.

@@ -34,8 +34,12 @@ std::optional<EllipseFit> FitDotEdge(const GRImage_struct* grey, const GridDot& 
                                      EdgeSettings edges, int degrees) {
   const AutoROI ring;
   ThrowIfError(AddAnnulusContour(ring, RingOf(dot)));
-  const RakeSettings settings = {.edgeOptions = {OVRA_POLARITY_RISING, edges.kernelSize, 3,
-                                                 float(edges.strength), 4, OVRA_COLUMNS_AVERAGE},
+  const RakeSettings settings = {.edgeOptions = {.polarity = OVRA_POLARITY_RISING,
+                                                 .kernelSize = edges.kernelSize,
+                                                 .width = 3,
+                                                 .minThreshold = float(edges.strength),
+                                                 .interpolationType = 4,
+                                                 .columnProcessingMode = OVRA_COLUMNS_AVERAGE},
                                  .process = OVRA_PROCESS_STRONGEST,
                                  .direction = OVRA_OUTWARDS,
                                  .step = double(degrees)};
@@ -57,7 +61,8 @@ std::optional<EllipseFit> FitDotEdge(const GRImage_struct* grey, const GridDot& 
   return fit;
 }
 
-// The kernel that fits the most of ten sample dots best, and a threshold below their weakest edge.
+// The kernel that fits the most of ten sample dots best, and a threshold below the weakest edge
+// that was probed.
 EdgeSettings ChooseEdgeSettings(const GRImage_struct* grey, const std::vector<GridDot>& dots) {
   constexpr size_t kSamples = 10;
   constexpr std::array<uint32_t, 5> kKernels = {3, 5, 7, 9, 11};
@@ -67,6 +72,7 @@ EdgeSettings ChooseEdgeSettings(const GRImage_struct* grey, const std::vector<Gr
   for (size_t i = 0; i < std::min(kSamples, dots.size()); ++i) {
     const GridDot& dot =
         dots[dots.size() < kSamples ? i : size_t(double(dots.size()) * WichmannHillRandom(random))];
+    // Both probes run along the middle row, not across it, so they miss the edges of large dots.
     const float y = float(RingOf(dot).centre.y);
     ThrowIfError(ProbeSideContrastXY(grey, 1, 0, {float(dot.bounds.left), y},
                                      {float(dot.bounds.right - 1), y}, 5, weakest));

@@ -5,7 +5,7 @@
 namespace Calibration {
 
 // As ovraCalibrationTargetToPoints2; `grey` may be null. Failures are thrown.
-PointPairList CalibrationTargetToPointsImpl(const GRImage_struct* dots, const GRImage_struct* grey,
+PointPairList CalibrationTargetToPointsImpl(const GRImage_struct* image, const GRImage_struct* grey,
                                             const ROI_struct* roi, const CalibrationGrid& grid,
                                             DotWindow window);
 

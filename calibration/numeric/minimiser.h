@@ -23,14 +23,12 @@ using BlockResiduals =
     FunctionRef<void(size_t block, std::span<const double> shared, std::span<const double> own,
                      std::span<double> residuals, MatrixView jacobian)>;
 
-// `parameters` are the shared ones, then those of each block; they end up no worse than they came.
-// It stops when the steps have fallen below `tolerance`, or below that share of the first cost if
-// `tightens` and that is less.
 struct MinimiserLimits {
-  int iterations;
-  double tolerance;
-  bool tightens;
+  int iterations;    // the evaluation of the start is the first
+  double tolerance;  // of the steps, as a share of the parameters: it stops when they are smaller
+  bool tightens;     // multiplies the tolerance by the cost at the start, if that is below 1
 };
+// `parameters` are the shared ones, then those of each block; they end up no worse than they came.
 void LevenbergMarquardtMinimize(const BlockProblem& problem, BlockResiduals residuals,
                                 const MinimiserLimits& limits, std::vector<double>& parameters);
 

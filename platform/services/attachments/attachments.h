@@ -39,7 +39,9 @@ class ImageAttachments {
   void Swap(ImageAttachments& other);
   // Shares the other's objects that were not learnt from pixels, calibrations apart.
   void ShareSessions(const ImageAttachments& other);
+  // For a call that is about to change in place what the image carries, and may run out of memory.
   void KeepOriginal();
+  // What the call has made of it stays, whatever happens.
   void GiveUpOriginal() { original_ = Original::kGone; }
   // After a swap with an image that nobody needs any more: what that got is kept.
   void KeepOriginalFrom(ImageAttachments& swapped);
@@ -70,7 +72,7 @@ class ImageAttachments {
     if (kept_) DropOriginal();
     original_ = Original::kGone;
   }
-  // Before that, after a failure: the original comes back, and no mark counts.
+  // Before that, if the call ran out of memory: the original comes back, and no mark counts.
   void Restore();
 
   // Both run `body` under the mutex, so it must not call back. Inspect leaves the call out when

@@ -52,8 +52,9 @@ Registrar& TheRegistrar() { return Immortal<Registrar>(); }
 }  // namespace
 
 Status StatusOfResult(HRESULT result) {
+  const auto upperHalf = [](int32_t code) { return uint32_t(code) >> 16; };
   if (result >= 0) return kSuccess;
-  if (uint32_t(result) >> 16 == uint32_t(kGeneralFailure) >> 16) return Status(result);
+  if (upperHalf(result) == upperHalf(kGeneralFailure)) return Status(result);
   return result == E_OUTOFMEMORY ? kOutOfMemory : kGeneralFailure;
 }
 

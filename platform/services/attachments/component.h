@@ -42,7 +42,8 @@ inline constexpr HRESULT E_OUTOFMEMORY = HRESULT(0x8007000E);
 inline constexpr HRESULT CLASS_E_NOAGGREGATION = HRESULT(0x80040110);
 inline constexpr HRESULT REGDB_E_CLASSNOTREG = HRESULT(0x80040154);
 
-// A library code as it is; any other failure is kOutOfMemory or kGeneralFailure.
+// Most library codes share their upper half with kGeneralFailure, and stay as they are; any other
+// failure is kOutOfMemory or kGeneralFailure.
 Status StatusOfResult(HRESULT result);
 inline void ThrowIfFailed(HRESULT result) { ThrowIfError(StatusOfResult(result)); }
 
