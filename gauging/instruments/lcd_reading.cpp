@@ -12,7 +12,8 @@ constexpr uint32_t kTopBar = 1, kUpperRight = 2, kLowerRight = 4, kBottomBar = 8
 // Of 0 to 9.
 constexpr uint32_t kDigitSegments[] = {0x3F, 0x06, 0x5B, 0x4F, 0x66, 0x6D, 0x7D, 0x07, 0x7F, 0x6F};
 
-// Of an upright digit: top left, top right, bottom right, bottom left.
+// Of an upright digit: top left, top right, bottom right, bottom left. Unless a-d and b-c are the
+// longer sides, the corners are taken to run the other way round, with b and d exchanged.
 struct DigitBox {
   WidePoint a, b, c, d;
 };
@@ -115,9 +116,9 @@ class DisplayReader {
 
   bool HasDecimalPoint(const DigitBox& box) const {
     const WidePoint corner = box.c;
-    const bool upright = WholeDistance(box.b, corner) > WholeDistance(box.d, corner);
-    const int64_t width = std::abs(corner.x - (upright ? box.d : box.b).x);
-    const int64_t height = std::abs(corner.y - (upright ? box.b : box.d).y);
+    const bool clockwise = WholeDistance(box.b, corner) > WholeDistance(box.d, corner);
+    const int64_t width = std::abs(corner.x - (clockwise ? box.d : box.b).x);
+    const int64_t height = std::abs(corner.y - (clockwise ? box.b : box.d).y);
     return HasMark(corner.y, corner.y - height / 4,
                    [&](int k) { return corner.x + 2 + width * k / 20; });
   }

@@ -5,7 +5,18 @@
 #include "gw/straight_edges.h"
 
 inline constexpr StraightEdgeOptions kDefaultStraightEdgeOptions{
-    1, OVRA_PROJECT_STRONGEST, 10, 1000, 0, 10, 1, 3, 0, 25, 5};
+    .lineCount = 1,
+    .mode = OVRA_PROJECT_STRONGEST,
+    .minScore = 10,
+    .maxScore = 1000,
+    .orientation = 0,
+    .angleRange = 10,
+    .angleTolerance = 1,
+    .stepSize = 3,
+    .minSNR = 0,
+    .minCoverage = 25,
+    .iterations = 5,
+};
 
 struct StraightEdgeSearch {
   EdgeOptions edgeOptions = kDefaultEdgeOptions;

@@ -11,7 +11,7 @@ void ExtractFeaturesOf(ModelCurve curve, FeatureKind kind, ShapeTemplate& model)
   ThrowUnless(std::ranges::all_of(curve.points, isFinite), kInternalError);
   model.features.curves.push_back(std::move(curve));
   ExtractCurveFeatures(model.features, LearnExtractionOptions(model.learnOptions),
-                       /*leastPoints=*/0, /*minimumCurvePoints=*/0);
+                       /*leastPoints=*/0, /*leastSegmentedPoints=*/0);
   const FeatureList found = model.features.OfKind(kind);
   ThrowUnless(!found.empty(), kInternalError);
   model.shape = found[0];

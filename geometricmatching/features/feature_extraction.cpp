@@ -90,7 +90,7 @@ void ExtractInParallel(FeatureContainers& features, const auto& extract) {
   };
   ParallelRows(int(features.curves.size()), kWorkOfAPoint * points / features.curves.size(),
                extractPart, WorkClass::kMatching);
-  for (FeatureContainers& part : parts.Take()) {
+  for (FeatureContainers& part : parts.Take()) {  // one curve of a target yields no other kinds
     Append(features.corners, part.corners);
     Append(features.lines, part.lines);
     Append(features.circles, part.circles);
@@ -108,12 +108,12 @@ void EraseWildCurves(std::vector<ModelCurve>& curves) {
 }
 
 void ExtractCurveFeatures(FeatureContainers& features, const ExtractionOptionsTable& table,
-                          size_t leastPoints, size_t minimumCurvePoints) {
+                          size_t leastPoints, size_t leastSegmentedPoints) {
   const auto extract = [&](std::span<ModelCurve> curves, FeatureContainers& to) {
     for (ModelCurve& curve : curves) {
       const size_t count = curve.points.size();
       if (count < leastPoints) continue;
-      if (count >= minimumCurvePoints) {
+      if (count >= leastSegmentedPoints) {
         ExtractFromSegments(curve, to, table);
       } else if (!ExtractCircleFeature(curve, {}, to, table) && count >= kLeastArcPoints) {
         ExtractConstCurveFeatures(curve, {}, to, table);

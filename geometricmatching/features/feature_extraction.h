@@ -11,12 +11,13 @@ inline bool IsWithinReach(PointDouble p) { return IsNear(p.x) && IsNear(p.y); }
 void EraseWildCurves(std::vector<ModelCurve>& curves);
 
 // Shorter curves are only tried as circles and arcs.
-inline constexpr size_t kMinimumCurvePoints = 60;
+inline constexpr size_t kLeastSegmentedPoints = 60;
 
 // What each curve yields alone, from those of at least `leastPoints`. When learning that includes
-// parallel lines, rectangles and legs. Curves under `minimumCurvePoints` are not segmented.
+// parallel lines, rectangles and legs. Curves under `leastSegmentedPoints` are not segmented.
 void ExtractCurveFeatures(FeatureContainers& features, const ExtractionOptionsTable& table,
-                          size_t leastPoints = 0, size_t minimumCurvePoints = kMinimumCurvePoints);
+                          size_t leastPoints = 0,
+                          size_t leastSegmentedPoints = kLeastSegmentedPoints);
 
 // A template leaves out shorter curves.
 inline constexpr size_t kLeastTemplateCurvePoints = 30;

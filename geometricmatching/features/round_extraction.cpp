@@ -181,7 +181,7 @@ class ArcExtractor {
       : curve_(curve), corners_(corners), features_(features), table_(table) {}
 
   void Extract() {
-    if (curve_.points.size() < kMinimumCurvePoints)
+    if (curve_.points.size() < kLeastSegmentedPoints)
       return FitArcToPoints(curve_.points, 0, corners_.size());
     size_t first = 0;
     if (curve_.closed) {
@@ -408,7 +408,7 @@ bool ExtractCircleFeature(const ModelCurve& curve, std::span<Corner> corners,
                           FeatureContainers& features, const ExtractionOptionsTable& table) {
   const size_t count = curve.points.size();
   if (!table.circles || !curve.closed || count < kLeastCirclePoints) return false;
-  const auto circle = count < kMinimumCurvePoints
+  const auto circle = count < kLeastSegmentedPoints
                           ? EllipseThrough(ToFloats(curve.points), kShortCurveTolerance, count)
                           : FitSegmentedCurve(curve, table.corners);
   return circle && AppendCircle(*circle, curve, corners, features, table);

@@ -12,7 +12,8 @@ const DataMatrixSymbolGeometry& SizeOf(const GradedSymbol& symbol) {
   return *FindDataMatrixSize(symbol.rows, symbol.columns);
 }
 
-// The check codewords that may be used up, for ECC 200.
+// The check codewords that may be used up, for ECC 200. Where erasures take more than half of them,
+// three are kept back against a wrong read.
 int CorrectionCapacity(const GradedSymbol& symbol) {
   const int check = SizeOf(symbol).TotalCheckCodewords();
   const int reserved = SizeOf(symbol).ReservedCodewords();
@@ -93,7 +94,7 @@ bool DataMatrixGrader::PlaceGradingRegion(const GRImage_struct* image, int margi
   const int height = (symbol_.rows + 2 * margin) * moduleSize_;
   const int width = (symbol_.columns + 2 * margin) * moduleSize_;
 
-  const SampleBounds<float> bounds(PixelsOf<PixelU8>(image));
+  const SampleBounds<float> bounds(PixelsOf<PixelU8>(image));  // of any type: only the size counts
   const auto isInside = [&](PointFloat corner) { return bounds.Contains(corner); };
   if (std::ranges::count_if(CornerPixelCentres(outline, height, width), isInside) < 3) return false;
   ResampleSymbolRegion(outline, image, images_, height, width);

@@ -8,16 +8,17 @@ namespace {
 bool FollowTrack(EdgeSearch& search, const GRImage_struct* work, PointFloat start,
                  PointFloat direction, int moduleSize, std::vector<int>& boundaries) {
   const size_t expected = boundaries.size() - 2;
-  const auto isShort = [&](int width) {
+  // Leaves the edges of this search in `search`, in place of those before.
+  const auto findsTooFew = [&](int width) {
     search.width = width | 1;
     return FindEdgesAlong(search, work, start, direction, float(boundaries.back())).size() <
            expected;
   };
   std::vector<EdgeRecord>& edges = search.edges;
-  if (isShort(moduleSize)) {
+  if (findsTooFew(moduleSize)) {
     const bool nearlyAll = double(edges.size()) > 0.8 * double(expected);
-    if ((!nearlyAll || moduleSize < 3 || isShort(moduleSize - 2)) &&
-        (moduleSize > 5 || isShort(moduleSize + 2))) {
+    if ((!nearlyAll || moduleSize < 3 || findsTooFew(moduleSize - 2)) &&
+        (moduleSize > 5 || findsTooFew(moduleSize + 2))) {
       return false;
     }
   }

@@ -144,7 +144,7 @@ std::optional<WindowEvent> ToWindow(Desktop& desktop, const ScreenInput& input) 
   const std::optional<WindowEvent> event = reaction.Run();
   if (desktop->dialog && desktop->dialog->pane == input.pane) return {};
   LastInput& last = desktop->last;
-  if (input.kind <= kWheel) {
+  if (input.kind <= kWheel) {  // of the mouse
     last.mouseWindow = input.pane;
     last.mouse = reaction.pixel();
   }
@@ -200,6 +200,7 @@ void DeliverInput(const ScreenInput& input) {
       pane.frame.position = input.at;
       Resize(pane, input.size);
     }
+    // First, because at Escape the window drops the contour that the dialog looks for.
     if (desktop->dialog) ToDialog(desktop, input);
     if (input.pane == kToolPane) ToTools(desktop->tools, input);
     if (input.pane <= kConstructorPane) event = ToWindow(desktop, input);

@@ -24,6 +24,7 @@ enum Modifier : uint32_t { kShift = 1, kControl = 2, kAlt = 4, kCapsLock = 8 };
 inline constexpr uint8_t kEnterKey = 13, kEscapeKey = 27;
 
 struct ScreenInput {
+  // Those of the mouse come first.
   enum Kind { kPress, kRightPress, kRelease, kMotion, kWheel, kKey, kPlaced, kExposed, kClose };
 
   Kind kind;
