@@ -133,6 +133,7 @@ void ImageAttachments::KeepOriginalFrom(ImageAttachments& swapped) {
 void ImageAttachments::DropOriginal() { delete std::exchange(kept_, nullptr); }
 
 void ImageAttachments::Restore() {
+  if (original_ == Original::kGone) return;  // given up
   ForgetNotes();
   if (original_ == Original::kKept) {
     {
@@ -151,10 +152,13 @@ void ImageAttachments::Restore() {
 bool ImageAttachments::HadTemplates() const {
   bool found = false;
   const auto look = [&](const AttachedData& data) {
-    found |= std::ranges::any_of(data.objects, &AttachedObject::learntFromPixels);
+    found = std::ranges::any_of(data.objects, &AttachedObject::learntFromPixels);
   };
-  Inspect(look);
-  if (kept_) look(*kept_);
+  if (original_ != Original::kKept) {
+    Inspect(look);
+  } else if (kept_) {  // what is attached now may be a copy of the source's
+    look(*kept_);
+  }
   return found;
 }
 

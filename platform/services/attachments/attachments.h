@@ -72,7 +72,8 @@ class ImageAttachments {
     if (kept_) DropOriginal();
     original_ = Original::kGone;
   }
-  // Before that, if the call ran out of memory: the original comes back, and no mark counts.
+  // Before that, if the call ran out of memory: the original comes back, and no mark counts. One
+  // that was given up ends as after a success.
   void Restore();
 
   // Both run `body` under the mutex, so it must not call back. Inspect leaves the call out when
@@ -80,7 +81,7 @@ class ImageAttachments {
   void Inspect(FunctionRef<void(const AttachedData&)> body) const;
   void Edit(FunctionRef<void(AttachedData&)> body);
   bool HasData() const { return data_.load(std::memory_order_acquire) != nullptr; }
-  // Whether it has anything that was learnt from the pixels, or had when the write lock began.
+  // Whether the original has anything that was learnt from the pixels.
   bool HadTemplates() const;
 
  private:

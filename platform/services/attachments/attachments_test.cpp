@@ -167,6 +167,18 @@ TEST_F(Attachments, ACallWithoutMemoryGivesTheImageBackAsItWas) {
   }
 }
 
+TEST_F(Attachments, AnOriginalThatIsGivenUpTakesItsTemplateAlong) {
+  const TestImage image = Loaded();
+  const Status status = RunLocked({Write(image.get())}, [&] {
+    ThrowIfError(ResizeImage(image, 0, 0));
+    GiveUpOriginal(image);
+    return kOutOfMemory;
+  });
+  EXPECT_EQ(status, kOutOfMemory);
+  EXPECT_FALSE(HasPixels(image));
+  EXPECT_EQ(KindsOf(image), kEverything & ~kTemplate);
+}
+
 TEST_F(Attachments, WhatReadersDoCountsForNoWriteLock) {
   const TestImage image = Loaded();
   UnderLock(image, Access::kRead, [&] { BeginPixelWrite(image); });

@@ -100,8 +100,7 @@ Status GetConstImagePixel(const GRImage_struct* image, int x, int y, const void*
 
 Status GetImagePixel(GRImage_struct* image, int x, int y, void** address) {
   const Status status = GetConstImagePixel(image, x, y, const_cast<const void**>(address));
-  if (status == kSuccess) BeginPixelWrite(image);
-  return status;
+  return status != kSuccess ? status : StatusOf([&] { BeginPixelWrite(image); });
 }
 
 void* BeginPixelWrite(GRImage_struct* image) {
