@@ -373,6 +373,14 @@ TEST(GradeBarcode, EachFlawLowersItsOwnGrade) {
   EXPECT_EQ(Grades(withPrint(ean, 47.5 + 8 + 2, Flawless()), OVRA_BARCODE_EAN13).back(), 'A');
   EXPECT_EQ(Grades(withPrint(ean, 47.5 + 8 + 2, Flawless(20, 180)), OVRA_BARCODE_EAN13).back(),
             'F');
+  // Some of the lines that are tried run past bars of a low, turned label.
+  SymbolScene low = Flawless(20, 7);
+  low.rowHeight = 8;
+  const TestImage image = Picture(label, low);
+  low.rowHeight = 25;
+  low.offset = -4 * (45 + 7 + 2) * ScreenDirection(low.degrees);
+  PaintSymbol(image, ModulesOf({4}), low);
+  EXPECT_EQ(Grades(image, kCode128.type).back(), 'F');
 
   // Every second bar is a quarter of a module late.
   Label shaky = label;

@@ -29,11 +29,16 @@ class QuietZoneGauge {
     if (search_.edges.empty()) return false;
 
     const PointFloat first = search_.edges.front().point, last = search_.edges.back().point;
+    // Where the box lies askew, a line runs past outer bars, which may lie on either side.
+    const double bars = barcode_.length - kBoxMargins;
+    const double missed =
+        std::max(0.0, std::trunc((bars - SegmentLength(first, last)) / moduleWidth_));
     // Marks that are fainter than the bars do not spoil a quiet zone.
     search_.minThreshold = float(std::trunc(0.7 * MeanStrength(search_.edges)));
     auto [left, right] = barcode_.symbology->quietZones;
     if (barcode_.backwards) std::swap(left, right);
-    return FreeModules(first, -1 * along) >= left && FreeModules(last, along) >= right;
+    return FreeModules(first, -1 * along, missed) >= left &&
+           FreeModules(last, along, missed) >= right;
   }
 
  private:
@@ -42,10 +47,10 @@ class QuietZoneGauge {
         {Limited(point.x, 0.0, image_->width - 1.0), Limited(point.y, 0.0, image_->height - 1.0)});
   }
 
-  // Up to `kMost`, and less where the image ends.
-  double FreeModules(PointFloat from, PointDouble outwards) {
+  // Beyond the `missed` modules of the label. Up to `kMost`, and less where the image ends.
+  double FreeModules(PointFloat from, PointDouble outwards, double missed) {
     constexpr double kMost = 20;
-    const PointDouble reach = kMost * moduleWidth_ * outwards;
+    const PointDouble reach = (kMost + missed) * moduleWidth_ * outwards;
     PointFloat end =
         InImage(ToDouble(from) + PointDouble{std::trunc(reach.x), std::trunc(reach.y)});
     search_.FindEdges(image_, SearchSegment::Between(from, end));
@@ -53,7 +58,7 @@ class QuietZoneGauge {
     const bool foundOwn = !search_.edges.empty() && search_.edges[0].rising;
     const auto foreign = std::span(search_.edges).subspan(foundOwn);
     if (!foreign.empty()) end = foreign[0].point;
-    return SegmentLength(from, end) / moduleWidth_;
+    return SegmentLength(from, end) / moduleWidth_ - missed;
   }
 
   const GRImage_struct* image_;
