@@ -9,7 +9,9 @@
  * after 500 places, and sooner when they are those of large symbols. Modules should measure 3
  * pixels or more, and those of Micro QR codes 4. For codes of 77 modules a side or more give
  * `symbolSize`, or one in 25 is missed where the ink spreads by 0.15 modules on all sides. Where
- * it lacks 0.05, one in five of them is missed in any case. */
+ * it lacks 0.05, one in five of them is missed in any case. Marks of separate dots are best grown
+ * first by ovraGrayMorphology (MorphErosion if they are dark, else MorphDilation): of 192 with dots
+ * of 0.6 to 0.9 modules 171 were read so, and 92 as they were. */
 #pragma once
 
 #include "ovra/code_sampling.h"
@@ -28,7 +30,8 @@ typedef struct QRSymbolOptions_struct {
   uint32_t symbolSize; /* modules a side: 11, 13, 15, 17, or 21 to 177 in fours; default 0, any */
   int32_t polarity;    /* CodePolarity_enum; default OVRA_CODE_AUTO */
   int32_t mirror;      /* 0 or 1; default OVRA_CODE_AUTO */
-  /* QRModel_enum, default any. A symbol with a ruined finder pattern is looked for only when Model
+  /* QRModel_enum, default any. Name Model 1: one in 25 is missed otherwise, and `errorCount` may
+   * count bits that are right. A symbol with a ruined finder pattern is looked for only when Model
    * 1 or Model 2 is named; a Micro QR code at a given location is read only when it is named. */
   uint32_t model;
 } QRSymbolOptions_struct;

@@ -83,7 +83,8 @@ void RefineAlignmentCentre(const QRReadState& state, const SymbolGeometry& symbo
 }  // namespace
 
 void CorrectCornerByAlignment(const QRReadState& state, SymbolGeometry& symbol) {
-  if (VersionOfSize(symbol.size) <= 1) return;
+  // Model 1 has no such patterns, but is known only when it was named.
+  if (state.options.model == OVRA_QR_MODEL_1 || VersionOfSize(symbol.size) <= 1) return;
   const PointFloat origin = symbol.corners[0];
   const PointFloat right = symbol.moduleWidth * symbol.right;
   const PointFloat down = symbol.moduleHeight * symbol.down;

@@ -12,8 +12,8 @@ struct SymbolGeometry : Hypothesis {
   float moduleWidth, moduleHeight;  // along them, in pixels
 };
 
-// Moves the fourth corner of a symbol that has alignment patterns: always, to where the best match
-// puts it, however poor.
+// Moves the fourth corner of a symbol that may have alignment patterns: always, to where the best
+// match puts it, however poor.
 void CorrectCornerByAlignment(const QRReadState& state, SymbolGeometry& symbol);
 
 }  // namespace qr

@@ -78,6 +78,25 @@ TEST(QRReader, CorrectsBlotsAndDoesWithoutOneFinderWhenTheModelIsNamed) {
   }
 }
 
+TEST(QRReader, SeeksNoAlignmentPatternInANamedModel1) {
+  // Its rows, from the left. No public encoder writes Model 1.
+  constexpr uint32_t kRows[] = {0x1FC477F, 0x105C841, 0x175025D, 0x175EE5D, 0x175A65D,
+                                0x105B641, 0x1FD557F, 0x0008600, 0x1ADB5BE, 0x0C3A198,
+                                0x0F48E2A, 0x0B0112E, 0x07516DF, 0x0CA6690, 0x1F7F22C,
+                                0x0E8852C, 0x08F25DC, 0x0017099, 0x1FC432F, 0x10553AE,
+                                0x174025D, 0x175A226, 0x1743D9B, 0x105F0AC, 0x1FD801D};
+  SymbolModules modules{25, 25, {}};
+  for (const uint32_t row : kRows) {
+    for (int bit = 24; bit >= 0; --bit) modules.ink.push_back(row >> bit & 1);
+  }
+  QRReader reader;
+  reader.symbol.model = OVRA_QR_MODEL_1;
+  const auto report =
+      reader.Read(DrawSymbol(modules, {.moduleSize = 4, .degrees = 20, .margin = 20}).image);
+  ASSERT_EQ(TextOf(report), "Model 1");
+  EXPECT_EQ(report->errorCount, 0u);
+}
+
 // Places where no symbol can lie are told by their fixed patterns. None of these is one.
 TEST(QRReader, ReadsSymbolsThatLackSomeOfTheirFixedPatterns) {
   struct Case {
