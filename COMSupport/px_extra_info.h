@@ -4,7 +4,8 @@
 //       .id = MakeGuid("9CA7C8B8-8476-479D-8CFF-547EA0EC5947"),
 //       .version = 0x111000, .tooNew = kGradingOrFlatFieldTooNew, .learntFromPixels = true,
 //       .kind = kInfoFlatField};
-//   using FlatFieldExtraInfo = PXExtraInfo<kFlatFieldClass, std::shared_ptr<FlatFieldData>>;
+//   using FlatFieldCorrectionExtraInfo =
+//       PXExtraInfo<kFlatFieldClass, std::shared_ptr<FlatFieldCorrectionInfoData>>;
 //
 // and a line in registered_classes.cpp. A class that differs derives and overrides.
 #pragma once

@@ -194,7 +194,7 @@ void LabelledRuns::JoinBands(std::span<const uint32_t> found, int reach) {
     before[y] = found[y] > 0 || y == 0 ? total : before[y - 1];
     total += found[y];
   }
-  if (total == found[0]) {  // there is one band
+  if (total == found[0]) {  // no other band has any
     count_ = int32_t(total);
     return;
   }

@@ -16,6 +16,6 @@ enum class DriverAttribute : uint32_t {
   kLinePitch = 0x3FF600C1,   // in pixels, of the memory that is written; it can be set
 };
 
-// Representations between these two are single planes, up to 7.
+// Colour representations. Those from 1 to the last plane are single planes.
 inline constexpr uint32_t kDriverRGB = 0, kDriverLastPlane = 7, kDriverHSL = 15;
 inline constexpr uint32_t kBufferCompleteSignal = 11;

@@ -7,15 +7,15 @@
 
 namespace {
 
-std::atomic<bool> useTunedKernels = true;
+std::atomic<bool> useIPP = true;
 thread_local uint32_t randomState = 1;
 
 }  // namespace
 
 int OnlineProcessorCount() { return int(std::max(sysconf(_SC_NPROCESSORS_ONLN), 1L)); }
 
-bool UseIPP() { return useTunedKernels; }
-void SetUseIPP(bool on) { useTunedKernels = on; }
+bool UseIPP() { return useIPP; }
+void SetUseIPP(bool on) { useIPP = on; }
 
 int CRand() {
   randomState = randomState * 214013 + 2531011;

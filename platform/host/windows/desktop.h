@@ -11,7 +11,7 @@ namespace zrlumwnd {
 
 inline constexpr int kConstructorPane = kWindowCount, kToolPane = kWindowCount + 1;
 inline constexpr int kFileListPane = kWindowCount + 2, kPaneCount = kWindowCount + 3;
-inline constexpr int kLargestPane = 8192;
+inline constexpr int kLargestPane = 8192;  // pixels a side
 
 // At most one dialog is up.
 struct Dialog {
@@ -41,7 +41,7 @@ class Desktop {
   void Touch(int pane);
   uint64_t AwaitHandle(int pane);
 
-  // Runs `open`, waits for the user's verdict on the pane, and runs `close` whatever happens.
+  // Runs `open`, waits for the user's verdict on the pane, and runs `close` whatever that is.
   bool RunDialog(int pane, FunctionRef<void()> open, FunctionRef<void()> close);
 
  private:

@@ -22,5 +22,5 @@ Status SaveAttachments(const GRImage_struct* image, StoredAttachments* stored);
 
 // Replaces all that the image carries. Call it when the image has its pixels, which some objects
 // read. The bytes may be damaged in any way: a bad overlay or entry changes nothing, an object that
-// fails is detached and its code returned, and an object of an unknown class is skipped.
+// fails is detached and ends the load with its code, and one of an unknown class is skipped.
 Status LoadAttachments(GRImage_struct* image, const StoredAttachments& stored);

@@ -82,7 +82,7 @@ Bytes ReadWhole(Input&& input, GRImage_struct* image, std::vector<PaletteEntry_s
   return descriptor;
 }
 
-// The new bit depth is set first, because a conversion may scale to it.
+// A failure leaves the image its bit depth too.
 void TakePixels(const Picture& picture, GRImage_struct* image) {
   const uint32_t oldDepth = BitDepthOf(image);
   ThrowIfError(SetBitDepth(image, picture.bitDepth));

@@ -60,7 +60,7 @@ void HSLToRGBPixels(Plane<const HSL_struct> in, Plane<RGB_struct> out);
 ColorTriple TripleFromRGB(ColorTriple rgb, int32_t mode);
 ColorTriple TripleToRGB(ColorTriple colour, int32_t mode);
 
-// Gives 0x00RRGGBB for one colour and for the ColourTriples of a list and of a table, whose results
+// Gives 0x00RRGGBB for one colour and for the ColorTriples of a list and of a table, whose results
 // take their sizes. Each of the three is left out when its input or its output is null.
 Status ColorToInteger(ColorTriple colour, const Array1D* list, const Array2D* table, int32_t mode,
                       uint32_t* integer, Array1D* integerList, Array2D* integerTable);

@@ -3,7 +3,7 @@
 // A colour counts as its lightness and a complex pixel as its real part. Floats are truncated and
 // all values limited to the new range. Only three conversions scale, by the recorded bit depth:
 // 16 bits to 8 (without a record U16 and RGB-U64 have 16 bits, I16 is not scaled), RGB-U64 to I16,
-// and 8-bit channels to RGB-U64.
+// and 8-bit channels to RGB-U64, those always by 257.
 #pragma once
 
 #include <cstdint>

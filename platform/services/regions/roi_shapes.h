@@ -17,7 +17,7 @@ PointDouble ScreenDirection(double degrees);
 // The words that a contour of this kind needs at least; -1 for an unknown kind.
 int MinimumWordCount(uint32_t kind);
 // kBadRegion for an unknown kind or too few words and, if `strict`, for a plain or rotated
-// rectangle with reversed edges.
+// rectangle with reversed edges. The kinds 8 and 9, which only hosts know, pass.
 Status ValidateROIContour(const ROIContour_struct* contour, bool strict = false);
 // A box around every pixel of the contour, right and bottom outside; empty when it has none.
 // An unknown kind has none, too few words are kBadRegion.

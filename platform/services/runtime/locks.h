@@ -48,7 +48,7 @@ struct LockableTraits {
   bool scratch = false;  // belongs to one thread: locking it succeeds and keeps nothing
   // Runs when the outermost write hold ends, while the object is still held.
   void (*afterWrite)(void* object, Status outcome) = nullptr;
-  // Runs when it begins, under the registry's mutex: it must be brief and take no lock.
+  // Runs when it begins, under a mutex of the registry: it must be brief and take no lock.
   void (*beforeWrite)(void* object) noexcept = nullptr;
 };
 
