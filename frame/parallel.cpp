@@ -18,7 +18,8 @@ struct ThreadState {
   FloatMode floatMode = GetFloatMode();
   LockOwner* lockOwner = CurrentLockOwner();
 
-  // Returns the state that this thread had. It gets it back, as loops of the services install none.
+  // Returns the state that this thread had, which every part puts back at its end: loops of the
+  // services run on the same threads and install none.
   ThreadState Install() const {
     const ThreadState own{GetThreadCore(), GetEncoding(), SetGWRTEngineHandle(module),
                           GetFloatMode(), ExchangeLockOwner(lockOwner)};

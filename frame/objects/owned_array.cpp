@@ -24,6 +24,7 @@ void OwnedArray2D::Exchange(PropertyExchange& exchange) {
   const PropertyExchangeVersionScope scope(exchange, 0x71000, kClassifierDataTooNew);
   uint32_t rows = array.rows, columns = array.columns;
   exchange(type, rows, columns);
+  // U16 has the highest number of all types.
   ThrowUnless(type <= OVRA_IMAGE_U16 && rows <= INT32_MAX && columns <= INT32_MAX, kBadFileFormat);
   const size_t pixelBytes = BytesPerPixel(type), count = size_t{rows} * columns;
   exchange.Require(count, pixelBytes);

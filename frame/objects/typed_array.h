@@ -128,6 +128,7 @@ class TypedArray1D {
     return IsHostView() ? HostElements<T>(handle()).data() : static_cast<T*>(array_->storage);
   }
   Status ResizeStorage(uint32_t count) {
+    // Small elements are padded to the alignment of the count before them.
     constexpr size_t kBlockSize = kHostDataOffset<T> + std::max<size_t>(sizeof(T), 4);
     return ResizeArray1D_v2(array_, sizeof(T), kBlockSize, count);
   }

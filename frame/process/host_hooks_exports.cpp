@@ -13,7 +13,7 @@ namespace {
 
 using namespace zrlumwnd;
 
-constexpr uint32_t kOldestHostVersion = 700;
+constexpr uint32_t kOldestHostVersion = 700;  // 7.0
 
 int32_t TagThreadForHost() {
   GW_SetThreadCore();

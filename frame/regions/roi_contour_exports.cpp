@@ -46,7 +46,7 @@ int32_t CopyCoordinates(const ROIContour_struct* contour, int axis, int32_t* val
   count = std::clamp(count, 0, int32_t(GetROIContourCoordinateCount(contour)));
   for (int64_t i = 0; i < count; ++i) values[i] = contour->words[2 * i + axis];
   if (count >= 2 && (contour->kind == OVRA_CONTOUR_RECT || contour->kind == OVRA_CONTOUR_OVAL))
-    values[1] = Far(values[1], -1);
+    values[1] = Far(values[1], -1);  // the last column or row, not the edge beyond it
   return count;
 }
 

@@ -10,7 +10,8 @@
 
 enum class QuotientRounding { kNearestEven, kTowardZero };
 
-// The exact sum by `divisor`, which is not 0, limited to the type: uint8_t, int16_t or uint16_t.
+// The exact sum divided by `divisor`, which is not 0, and limited to T: uint8_t, int16_t or
+// uint16_t.
 template <class T>
 void Convolve(Plane<const T> in, Plane<T> out, Plane<const int32_t> weights, int32_t divisor,
               QuotientRounding rounding);

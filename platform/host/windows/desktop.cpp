@@ -34,6 +34,7 @@ struct Shared {
 
 Shared& TheShared() { return Immortal<Shared>(); }
 
+// Those who wait wake up when `body` is done and the mutex free.
 template <class Body>
 auto Locked(Body body) {
   Shared& shared = TheShared();
@@ -194,7 +195,7 @@ uint64_t Desktop::AwaitHandle(int index) {
            (shared.link == Link::kUp && !pane.stale && !pane.beingShown);
   });
   if (!pane.inUse) return 0;
-  return pane.handle ? pane.handle : index + 1;
+  return pane.handle ? pane.handle : index + 1;  // without a screen, any number but 0
 }
 
 bool Desktop::RunDialog(int pane, FunctionRef<void()> open, FunctionRef<void()> close) {

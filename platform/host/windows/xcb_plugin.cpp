@@ -149,7 +149,8 @@ class XcbScreen final : public Screen {
     }
   }
 
-  // Asked anew for each key, so a change of the layout needs no care.
+  // Asked anew for each key, so a change of the layout needs no care. Caps Lock shifts letters, and
+  // Num Lock, which is modifier 2 by custom, the keypad.
   uint8_t CharacterAt(xcb_keycode_t code, uint16_t state) const {
     const Reply<xcb_get_keyboard_mapping_reply_t> reply(
         xcb_get_keyboard_mapping_reply(x_, xcb_get_keyboard_mapping(x_, code, 1), nullptr));
@@ -174,7 +175,7 @@ class XcbScreen final : public Screen {
     return PlaceOf(pane.frame) != old;
   }
 
-  // Keys, buttons and motion come in records of one layout.
+  // Keys, buttons and motion come in records of one layout. Buttons without a use count as motion.
   void TranslateDevice(uint8_t type, const xcb_button_press_event_t& event, int pane,
                        std::vector<ScreenInput>& inputs) const {
     using enum ScreenInput::Kind;

@@ -131,10 +131,11 @@ size_t RunLength(ByteView pixels) {
 }
 
 void AppendRuns(ByteView row, FileBytes& file) {
-  constexpr size_t kShortest = 3;  // of a literal stretch, and of a run worth ending one
+  constexpr size_t kShortest = 3;   // of a literal stretch, and of a run worth ending one
+  constexpr size_t kLongest = 254;  // of a literal stretch: 255 pixels would need padding
   while (!row.empty()) {
     size_t count = 0;
-    while (count < std::min<size_t>(row.size(), 254) && RunLength(row.subspan(count)) < kShortest) {
+    while (count < std::min(row.size(), kLongest) && RunLength(row.subspan(count)) < kShortest) {
       ++count;
     }
     if (count >= kShortest) {

@@ -44,7 +44,7 @@ bool Picture::Begin(uint32_t type, int64_t width, int64_t height, FilePixelForma
 FilePixelFormat_enum PixelFormatOf(uint32_t type, int bits, int channels) {
   switch (type) {
     case OVRA_IMAGE_U8:
-      return FilePixelFormat_enum(std::bit_width(unsigned(bits - 1)));
+      return FilePixelFormat_enum(std::bit_width(unsigned(bits - 1)));  // 0 to 3 for 1, 2, 4 and 8
     case OVRA_IMAGE_I16:
       return OVRA_FILE_I16;
     case OVRA_IMAGE_U16:

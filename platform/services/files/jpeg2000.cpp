@@ -188,7 +188,7 @@ opj_image_t* NewPlanes(const GRImage_struct* image) {
   component.dx = component.dy = 1;
   component.w = image->width;
   component.h = image->height;
-  component.prec = BytesPerPixel(image->type) * (colour ? 2 : 8);
+  component.prec = BytesPerPixel(image->type) * (colour ? 2 : 8);  // a colour has four channels
   component.sgnd = image->type == OVRA_IMAGE_I16;
   opj_image_cmptparm_t components[] = {component, component, component};
   return opj_image_create(colour ? 3 : 1, components, colour ? OPJ_CLRSPC_SRGB : OPJ_CLRSPC_GRAY);

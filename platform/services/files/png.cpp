@@ -120,6 +120,7 @@ class Decoder {
     const std::string_view name(reinterpret_cast<const char*>(chunk.name), 4);
     ThrowUnless(name[0] >= 'a', kBadFileFormat);  // a capital: needed to show the picture
     if (name == kOwnHeaderName) {
+      // Behind the pixels it would come too late: the picture has a width by then.
       ThrowUnless(chunk.size >= sizeof(OwnHeader) && picture_.info.width == 0, kBadFileFormat);
       std::memcpy(&picture_.ownHeader.emplace(), chunk.data, sizeof(OwnHeader));
       ThrowUnless(picture_.ownHeader->format <= OwnHeader::kFormat, kDataTooNew);

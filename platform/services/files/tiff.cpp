@@ -260,6 +260,7 @@ int PhotometricOf(uint32_t type, const TiffOptions& options, FilePalette palette
 void SetSampleFields(TIFF* tiff, uint32_t type, uint32_t compression) {
   constexpr int kSchemes[] = {COMPRESSION_NONE, COMPRESSION_PACKBITS, COMPRESSION_LZW,
                               COMPRESSION_ADOBE_DEFLATE};
+  // A colour has four channels, of which the last is left out.
   TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, IsColour(type) ? 3 : 1);
   TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, BytesPerPixel(type) * (IsColour(type) ? 2 : 8));
   int format = SAMPLEFORMAT_UINT;

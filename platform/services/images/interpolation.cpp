@@ -154,7 +154,7 @@ class BandInterpolator {
 
   void StretchOldRow(float* out) {
     float* const row = oldRow();
-    for (int i = 0; i < kMargin * channels_; ++i) {
+    for (int i = 0; i < kMargin * channels_; ++i) {  // repeats the first and the last pixel
       row[-1 - i] = row[channels_ - 1 - i];
       row[in_.width + i] = row[in_.width + i - channels_];
     }

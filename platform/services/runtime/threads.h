@@ -16,6 +16,7 @@ void SetThreadCore(ThreadTag tag);
 inline void GW_SetThreadCore() { SetThreadCore(ThreadTag::kHost); }
 ThreadTag GetThreadCore();
 
+// What a loop works on. Every class gets the same cores, and nothing depends on the numbers.
 enum class WorkClass : uint32_t {
   kGeneral = 13,
   kParticles = 15,
