@@ -373,6 +373,7 @@ TEST_F(ScreenThreads, TheConstructorHoldsNoLockAndEndsByEnterOrEscape) {
     });
     EXPECT_TRUE(SoonShows(expected));
     EXPECT_TRUE(ovraClearOverlay(shown, nullptr));
+    EXPECT_FALSE(ovraCloseWindow(16));  // no caller's window, but the constructor's place
     User(std::string("mousemove 1 2 mousedown 1 mousemove 30 40 mouseup 1 key ") +
          (confirms ? "Return" : "Escape"));
     EXPECT_TRUE(ResultOf(call));

@@ -84,8 +84,8 @@ void WindDraw(const GRImage_struct* image, int number, const FullPalette* palett
 
 void WindClose(int number) {
   Desktop desktop;
-  if (desktop->dialog && desktop->dialog->pane == number) desktop->dialog->confirmed = false;
   desktop->windows[Checked(number)] = {};
+  if (desktop->dialog && desktop->dialog->pane == number) desktop->dialog->confirmed = false;
   desktop.Touch(number);
   ReleaseSpareImages();
 }
