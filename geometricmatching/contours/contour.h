@@ -24,7 +24,14 @@ struct Contour {
   ContourTrack pixel;
   ContourTrack realWorld;                 // without points unless the source was calibrated
   std::shared_ptr<ContourRegion> region;  // that was searched, in the contour's pixels; may be null
-  CurveParameters curveParameters{0, 75, 2, 25, 15, 15, 0};
+  // Each search sets them.
+  CurveParameters curveParameters{.mode = 0,
+                                  .edgeThreshold = 75,
+                                  .filterSize = 2,
+                                  .minimumLength = 25,
+                                  .searchStep = 15,
+                                  .maximumEndGap = 15,
+                                  .subpixel = 0};
   PointDouble offset{};  // of the holding image in the searched one
   bool closed = false;   // not stored
 
@@ -38,7 +45,7 @@ struct Contour {
 // Copies of an image share a contour, so a changed one is attached anew. Throws
 // kContourNotExtracted.
 std::shared_ptr<const Contour> GetContour(const GRImage_struct* image);
-// Also keeps the end of the write lock from dropping it or anything else.
+// Also keeps the end of the write lock from dropping it.
 std::shared_ptr<const Contour> AttachContourToImage(GRImage_struct* image, Contour contour);
 
 struct ContourPayload {

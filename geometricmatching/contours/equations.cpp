@@ -26,7 +26,7 @@ double PolarRadius(const Ellipse& ellipse, PointDouble ray) {
 
 bool IsOnArc(const Ellipse& ellipse, double degrees) {
   const double start = ellipse.startAngle, end = ellipse.endAngle;
-  if (std::abs(start - end) < 0.1) return true;
+  if (std::abs(start - end) < 0.1) return true;  // a whole turn
   return start > end ? degrees >= start || degrees <= end : degrees >= start && degrees <= end;
 }
 

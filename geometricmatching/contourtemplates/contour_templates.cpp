@@ -20,6 +20,7 @@ constexpr float kMinimumScore = 800;
 void DrawBand(std::span<const PointDouble> points, const GRImage_struct* mask,
               Plane<uint8_t> band) {
   for (int y = 0; y < band.height; ++y) std::ranges::fill(band.line(y), kEditRemoves);
+  // Of the mask's values only these two count here, each alone.
   const auto edit = [&](int x, int y) {
     const uint8_t value = mask ? PixelsOf<PixelU8>(mask)(x, y) : 0;
     return value == kEditRemoves || value == kEditAdds ? value : 0;
@@ -58,7 +59,6 @@ std::vector<PointDouble> AlignTemplateContour(const GRImage_struct* target, cons
   };
   align();
 
-  // A fit that is refused would only come again.
   constexpr double kLongestShift = 2, kLeastScale = 0.8, kMostScale = 1.2, kSettled = 0.001;
   const std::vector<PointDouble>& points = measured.pixel.points;
   if (points.empty() || aligned.empty()) return aligned;
@@ -73,6 +73,7 @@ std::vector<PointDouble> AlignTemplateContour(const GRImage_struct* target, cons
     if (!correction.count()) break;
     correction.Solve();
     const double shift = PointLength(correction.Shift());
+    // A fit that is refused would only come again.
     if (shift >= kLongestShift || scale < kLeastScale || scale > kMostScale) break;
     position = position + correction.Shift();
     scale *= correction.Growth();
@@ -95,11 +96,12 @@ GHT_MatchSetupData SetupContourMatch(const ContourMatchMode& mode, bool subpixel
                                      bool useLearnCurveParameters,
                                      std::span<const MatchRangeEntry> ranges) {
   const CurveOptions curveOptions = CurveOptionsOf(parameters);
-  return GHT_MatchSetupData({{mode.rotation != 0, mode.scale != 0, mode.occlusion != 0, {}, 0},
-                             subpixel,
-                             &curveOptions,
-                             useLearnCurveParameters,
-                             ranges});
+  return GHT_MatchSetupData(
+      {.flags = {mode.rotation != 0, mode.scale != 0, mode.occlusion != 0, {}, 0},
+       .subpixel = subpixel,
+       .curveOptions = &curveOptions,
+       .useLearnCurveOptions = useLearnCurveParameters,
+       .ranges = ranges});
 }
 
 GHTLearnSetup LearnContourTemplate(GRImage_struct* image, SetupSpan setup,

@@ -51,10 +51,10 @@ extern "C" SetupData_struct* ovraContourSetupMatchPattern(
     const ContourMatchMode* mode, uint32_t subpixel, const CurveParameters* parameters,
     uint32_t useLearnCurveParameters, const MatchRangeEntry* ranges, uint32_t rangeCount) {
   return CCallReturning(40489, {}, [&] {
-    return NewSetupData(SetupContourMatch(mode ? *mode : ContourMatchMode{1, 0, 0}, subpixel,
-                                          parameters ? *parameters : kDefaultCurveParameters,
-                                          useLearnCurveParameters,
-                                          CallerElements(ranges, rangeCount)));
+    return NewSetupData(SetupContourMatch(
+        mode ? *mode : ContourMatchMode{.rotation = 1, .scale = 0, .occlusion = 0}, subpixel,
+        parameters ? *parameters : kDefaultCurveParameters, useLearnCurveParameters,
+        CallerElements(ranges, rangeCount)));
   });
 }
 

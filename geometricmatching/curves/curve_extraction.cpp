@@ -115,6 +115,7 @@ class SeedTracer {
     map_.MarkPixels(chain_.pixels, Mark::kFree);
     if (!IsLongEnough()) return;
     tracer_.RetraceInCorridor(map_, chain_);
+    // Also frees what it shares with finished chains.
     if (!IsLongEnough()) return map_.MarkPixels(chain_.pixels, Mark::kFree);
     EmitCurves();
     map_.MarkBlocks(chain_.pixels, Mark::kTaken);

@@ -4,8 +4,15 @@
 #include "ovra/curves.h"
 #include "platform/services/runtime/status.h"
 
-inline constexpr CurveOptions kDefaultCurveOptions{
-    OVRA_CURVES_EDGE, 75, OVRA_CURVE_FILTER_NORMAL, 25, 15, 15, 10, false, false};
+inline constexpr CurveOptions kDefaultCurveOptions{.mode = OVRA_CURVES_EDGE,
+                                                   .edgeThreshold = 75,
+                                                   .filterSize = OVRA_CURVE_FILTER_NORMAL,
+                                                   .minimumLength = 25,
+                                                   .rowStep = 15,
+                                                   .columnStep = 15,
+                                                   .maximumEndGap = 10,
+                                                   .closedOnly = false,
+                                                   .subpixel = false};
 
 // In an option list, the fields of CurveOptions have the ids from 0 in their order.
 inline constexpr int kCurveOptionCount = 9;

@@ -72,7 +72,7 @@ class EditMap {
     for (int y = 0; y < height_; ++y) fill(0, y), fill(width_ - 1, y);
   }
 
-  // The edge pixels round the hole of that empty pixel, from the first of them in row order.
+  // The edge pixels round the hole of that empty pixel, traced from the first in row order.
   Pixels TraceHoleRim(Point_struct inside) {
     Point_struct start{0, height_};
     Fill(inside, kEmpty, kOpenHole, [&](Point_struct p) {

@@ -120,6 +120,7 @@ double FoldedAngle(double degrees, double period) {
   return rest > period / 2 + kRounding ? std::fmod(rest - period + 360, 360) : rest;
 }
 
+// The score, and then whatever makes the order definite.
 auto Rank(double score, PointFloat at, double size) { return std::tuple(-score, at.y, at.x, size); }
 auto Rank(const DetectedCircle& c) { return Rank(c.score, c.centre, c.radius); }
 auto Rank(const DetectedLine& l) { return Rank(l.score, l.start, l.length * l.angle); }

@@ -134,7 +134,7 @@ void ImageTemplateModelGHTData::Exchange(PropertyExchange& exchange) {
            learnEdgePoints, edgeModels, polarEdgePoints, edgeDirections, pyramidLevels,
            subsamplingFactor);
   if (exchange.IsVersionAtLeast(kFormatWithStartFactors)) {
-    ThrowIfError(DoImagePropertyExchange(secondaryImage, exchange));
+    ThrowIfError(DoImagePropertyExchange(weightImage, exchange));
     exchange(startFactors);
   }
   if (exchange.IsLoading()) CheckLoaded(*this);

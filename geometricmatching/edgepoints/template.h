@@ -19,7 +19,7 @@ inline constexpr int kBinCount = 36, kBinWidth = 360 / kBinCount;
 // The points of a template fall into three tables, of which a quick search uses the first ones.
 inline constexpr int kTableCount = 3;
 inline constexpr int kListsPerPose = kBinCount * kTableCount;
-inline constexpr int kUnitScale = 80, kScaleStep = 8;
+inline constexpr int kUnitScale = 80, kScaleStep = 8;  // the learnt size, and from pose to pose
 
 // A direction, moved so that its bin starts at a multiple of the width.
 inline int BinPosition(int direction) { return (direction + kBinWidth / 2) % 360; }
@@ -81,7 +81,7 @@ struct GHTTemplateLevel {
 struct ImageTemplateModelGHTData {
   GHTLearnOptions learnOptions = kDefaultOptions<GHTLearnOptions>;
   TemplateSize size;
-  AutoImage maskImage{OVRA_IMAGE_U8}, secondaryImage{OVRA_IMAGE_U8};  // without pixels for none
+  AutoImage maskImage{OVRA_IMAGE_U8}, weightImage{OVRA_IMAGE_U8};  // without pixels for none
   PointFloat originOffset{};
   double angleOffset = 0;
   std::vector<AngleRange> angleRanges;

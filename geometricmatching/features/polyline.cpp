@@ -67,9 +67,9 @@ class PolylineExtractor {
 
   bool IsCorner(const Segment& first, const Segment& second) const {
     const CornerType type = LookupCornerType(OpeningAngle(first, second));
-    const bool slight = type == CornerType::kSpike || type == CornerType::kFlat;
+    const bool flatOrSpike = type == CornerType::kSpike || type == CornerType::kFlat;
     return type != CornerType::kNone &&
-           !(options_.mergeNearStraight && slight && JunctionNearChord(first, second));
+           !(options_.mergeNearStraight && flatOrSpike && JunctionNearChord(first, second));
   }
 
   // Swallows segments from the back, but not the first `kept`, up to a corner. Returns false if it

@@ -8,7 +8,7 @@ namespace GeometricMatching {
 struct PolylineExtractionOptions {
   int32_t minLength = 2;  // of a segment
   int32_t tolerance = 2;  // how far points may lie from their segment
-  // Also merges segments whose flat joint lies within 3 pixels of their common chord.
+  // Also merges segments whose joint is flat or a spike, and within 3 pixels of their common chord.
   bool mergeNearStraight = false;
 };
 

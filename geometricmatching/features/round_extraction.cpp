@@ -43,7 +43,8 @@ std::optional<CircleFit> FitCircle(const Points& points, double tolerance,
 std::optional<EllipseFit> FitEllipse(const Points& points, double tolerance) {
   if (points.size() < 6) return {};
   EllipseFit fit{};
-  const Status status = FitEllipseDispatch(points, {0, kLeastFitScore, tolerance, 0}, fit);
+  const Status status = FitEllipseDispatch(
+      points, {/*rejectOutliers=*/0, kLeastFitScore, tolerance, /*maxIterations=*/0}, fit);
   ThrowUnless(status != kOutOfMemory, status);
   return fit.valid ? std::optional(fit) : std::nullopt;
 }

@@ -22,6 +22,7 @@ double ShapeScore(const Circle& learnt, const Circle& target) {
   if (!target.isEllipse) return Roundness(learnt);
   const double change =
       std::abs(Eccentricity(target) - Eccentricity(learnt)) / Eccentricity(learnt);
+  // It rises again for changes above 1, odd as that is; which parts are found depends on it.
   return 1 - (change > 1 ? 1 / change : change);
 }
 

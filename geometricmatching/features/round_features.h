@@ -24,6 +24,7 @@ struct Circle final : Feature {
                               const MatchRegion& region, FeatureList& found) const override;
 };
 
+// An arc of a circle: a curve of constant curvature.
 struct ConstCurve final : Feature {
   ConstCurve() : Feature(FeatureKind::kArc) {}
 

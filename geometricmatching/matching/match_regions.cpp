@@ -30,6 +30,7 @@ SearchBox SectorBox(PointDouble centre, double inner, double outer, double middl
 SearchBox ComputeBox(const MatchHypothesis& h, std::optional<double> angle, PolarPoint offset,
                      const MatchOptions& options) {
   std::pair<double, double> scales = options.scaleRange;
+  // Wide enough for what IsDistanceConsistent admits of a small part.
   if (h.HasScale()) scales = {h.scale, h.matchedCount ? h.scale : std::max(1.0, h.scale)};
   const double slack = 1 - h.ScaleTolerance(), tolerance = h.DistanceTolerance(offset.radius);
   const double outer = (offset.radius + tolerance) * scales.second / slack;

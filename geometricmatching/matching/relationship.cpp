@@ -153,6 +153,7 @@ struct Extension {
     const double error =
         roughAngle ? std::abs(PointLength(offset) - span * scale)
                    : PointLength(offset - PolarPoint{span * scale, h.angle + bearing}.Vector());
+    // The tolerance shrinks with the part only once two features agree on its scale.
     return error <= (h.matchedCount == 0 && scale < 1 ? 1 : scale) * h.DistanceTolerance(span);
   }
 

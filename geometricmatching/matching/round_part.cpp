@@ -35,7 +35,8 @@ const HypothesisNode* RoundPart::CircleIn(const HypothesisNode* leaf) const {
 
 void RoundPart::Turn(const CoverageScorer& scorer, const MatchOptions& options, PointDouble middle,
                      GeometricMatch& match) const {
-  constexpr double kStep = 3, kMostSteps = 720;  // in pixels at the farthest point
+  constexpr double kStep = 3;  // pixels at the farthest point
+  constexpr double kMostSteps = 720;
   const double reach = std::ranges::max(offCircle.points, {}, &PolarPoint::radius).radius;
   const int steps = int(std::min(std::ceil(kTwoPi * reach * match.scale / kStep), kMostSteps));
   GeometricMatch turned = match;

@@ -33,7 +33,7 @@ struct ImageTemplateModelData : TemplateModelData {
   PointFloat originOffset{};
   std::optional<TemplateSamples> samples;     // an old set's templates have none
   std::vector<CoverageCurve> finalScoreData;  // the curves that used features rest on
-  std::vector<PolarPoint> curveSignature;     // every fourth edge point, about half of the size
+  std::vector<PolarPoint> curveSignature;     // every fourth edge point, from the middle
 
   // Of the leading sorted features: those that matching uses, and those that can start a search.
   size_t usedFeatureCount = 0, usableFeatureCount = 0;

@@ -24,6 +24,7 @@ struct GeometricMatch {
 };
 using Matches = std::vector<GeometricMatch>;
 
+// Of a template, or of the image that is searched for it.
 struct TemplateSize {
   int width = 0, height = 0;
 
@@ -59,7 +60,7 @@ inline bool AngleInRange(float angle, float low, float high, float tolerance) {
 inline bool IsNear(double distance) { return std::abs(distance) <= 1 << 24; }
 
 struct PolarPoint {
-  double radius = 0, angle = 0;  // radians in [0, 2 pi)
+  double radius = 0, angle = 0;  // radians; Of gives them in [0, 2 pi)
 
   static PolarPoint Of(PointDouble vector) {
     const double signedAngle = FeatureAngle(vector);

@@ -107,7 +107,7 @@ struct ModelRecords {
   }
   GW_LegModel operator()(const Leg& f, NestedArrays& make) const {
     const GWHandle points = make.Points({f.farEnd1, f.crossing1, f.crossing2, f.farEnd2});
-    return {points, f.location, f.width, f.length, f.angle, f.strength, 0};
+    return {points, f.location, f.width, f.length, f.angle, f.strength, /*reserved=*/0};
   }
   GW_ArcModel operator()(const ConstCurve& f, NestedArrays&) const {
     return {f.location,  f.startAngle, f.endAngle,           f.radius,
@@ -149,9 +149,9 @@ std::vector<FeatureRelationRecord> RelationsOf(const TemplateModel& model, size_
   const VerificationList& list = model.verificationLists[feature];
   for (const size_t related : list.order) {
     const Relationship& r = list.relationships[related];
-    relations.push_back({int32_t(related), r.span, r.bearing, 0, r.nested, r.firstInside,
-                         r.endDistances.first, r.endDistances.second, r.endBearings.first,
-                         r.endBearings.second});
+    relations.push_back({int32_t(related), r.span, r.bearing, /*reserved=*/0, r.nested,
+                         r.firstInside, r.endDistances.first, r.endDistances.second,
+                         r.endBearings.first, r.endBearings.second});
   }
   return relations;
 }
@@ -194,7 +194,14 @@ struct LearnInputsOut {
       if (mask) ThrowIfError(DuplicateImage(model->maskImage, mask));
     } else {
       const SharedTemplateModel model = LearntTemplateModel(image);
-      Write({model->data->learnOptions.block.curveOptions, 10, 1000, 0, 360, 0, 0},
+      // A feature-based template limits neither the scale nor the turn.
+      Write({.curveOptions = model->data->learnOptions.block.curveOptions,
+             .minimumScale = 10,
+             .maximumScale = 1000,
+             .minimumAngle = 0,
+             .maximumAngle = 360,
+             .subsamplingFactor = 0,
+             .useAllEdgePoints = 0},
             model->data->originOffset, 0);
       if (mask) ThrowIfError(DuplicateImage(model->data->mask, mask));
     }

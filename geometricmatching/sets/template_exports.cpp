@@ -191,7 +191,8 @@ extern "C" void Priv_GW_GetGeometricTemplateAndTargetFeatures(
   GWCall(40181, error, {Read(templateImage), Read(image)}, [&](auto* learnt, auto* searched) {
     const AutoROI region = AutoROI::OrEmpty(roi);
     const SharedTemplateModel model = LearntTemplateModel(learnt);
-    const MatchState state(*model, BuildMatchOptions({setup, 1, 800}));
+    const MatchState state(*model,
+                           BuildMatchOptions({setup, /*matchCount=*/1, /*minimumScore=*/800}));
     const TargetModelData target = MakeTargetModel(searched, region, {&state, 1});
     FeaturesToGWArray(TemplateFeatureReports(*model), templateFeatures);
     FeaturesToGWArray(WriteTargetFeatures(target.features, HostElements<int32_t>(types)),

@@ -21,8 +21,8 @@ struct MultipleTemplateModel {
   bool ready = false;
 
   size_t IndexOf(std::string_view name) const;
-  // For one search: one record for each name, or one for all names; without names, one record is
-  // for all templates. The others keep their own.
+  // One record for each name, or one for all names; without names, one record is for all templates.
+  // The others keep their own.
   void OverrideOptions(std::span<const MatchOptions> options, std::span<const std::string> names);
   FeatureMatches Match(const GRImage_struct* image, const ROI_struct* roi) const;
 

@@ -1,5 +1,5 @@
-// The option blocks of both geometric matchers: defaults, ids, ranges and stored forms. Failures
-// are thrown.
+// The option blocks of both geometric matchers, GHT for edge points and GPM for features: defaults,
+// ids, ranges and stored forms. Failures are thrown.
 #pragma once
 
 #include "frame/objects/match_records.h"
@@ -9,7 +9,8 @@
 
 namespace GeometricMatching {
 
-inline constexpr DuplicateLimits kDefaultDuplicateLimits{20, 10, 10, 80};
+inline constexpr DuplicateLimits kDefaultDuplicateLimits{
+    .distance = 20, .angle = 10, .scale = 10, .overlap = 80};
 
 template <class Block>
 inline constexpr Block kDefaultOptions{};
@@ -22,7 +23,8 @@ inline constexpr GHTLearnOptions kDefaultOptions<GHTLearnOptions>{
     .maximumAngle = 360,
     .subsamplingFactor = 0,
     .useAllEdgePoints = 0};
-// LearnOptions tells what the numbered ones are.
+// LearnOptions tells what the numbered ones are, and LearnExtractionOptions which of the fixed ones
+// are read.
 template <>
 inline constexpr GPMLearnOptions kDefaultOptions<GPMLearnOptions>{
     .curveOptions = kDefaultCurveOptions,

@@ -107,7 +107,7 @@ template <class Block>
 MatchSetup<Block> MatchSetup<Block>::FromRecords(const GeometricMatchOptions_struct* options,
                                                  const CurveOptions* curves) {
   if (!options) return MatchSetup({.curveOptions = curves});
-  ThrowUnless(options->mode <= 7, kBadMatchMode);
+  ThrowUnless(options->mode <= ModeOf(true, true, true), kBadMatchMode);
   std::vector<MatchRangeEntry> ranges{
       {OVRA_RANGE_SCALE, options->minimumScale, options->maximumScale},
       {OVRA_RANGE_OCCLUSION, options->minimumOcclusion, options->maximumOcclusion}};

@@ -27,7 +27,8 @@ struct LearnSetup {
 using FloatInterval = std::pair<float, float>;
 
 struct MatchRequest {
-  SearchStrategyFlags flags{1, 0, 0, {}, 0};
+  SearchStrategyFlags flags{
+      .rotation = 1, .scale = 0, .occlusion = 0, .unused = {}, .fourthMode = 0};
   bool subpixel = false;
   const CurveOptions* curveOptions = nullptr;
   bool useLearnCurveOptions = false;

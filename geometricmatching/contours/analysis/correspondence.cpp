@@ -219,7 +219,8 @@ std::vector<LineSegment> MeasureContourDistances(Points reference, Points target
   if (smoothingKernel != 0)
     return MeasureContourDistances(SmoothContourPoints(reference, smoothingKernel), target, 0);
   ThrowUnless(!reference.empty() && !target.empty(), kInternalError);
-  const std::vector<PointCorrespondence> pairs = MatchContourPoints(target, reference, 0.1);
+  const std::vector<PointCorrespondence> pairs =
+      MatchContourPoints(target, reference, /*ratio=*/0.1);
   std::vector<LineSegment> records;
   for (size_t i = 1; i < pairs.size(); ++i)
     MeasureStretch(reference, target, pairs[i - 1], pairs[i], records);

@@ -6,7 +6,13 @@
 
 namespace GeometricMatching {
 
-inline constexpr CurveParameters kDefaultCurveParameters{0, 75, 1, 25, 15, 10, 1};
+inline constexpr CurveParameters kDefaultCurveParameters{.mode = OVRA_CURVES_EDGE,
+                                                         .edgeThreshold = 75,
+                                                         .filterSize = OVRA_CURVE_FILTER_NORMAL,
+                                                         .minimumLength = 25,
+                                                         .searchStep = 15,
+                                                         .maximumEndGap = 10,
+                                                         .subpixel = 1};
 
 CurveOptions CurveOptionsOf(const CurveParameters& parameters);
 
@@ -28,7 +34,7 @@ struct ExtractedContour {
 };
 
 // Attaches the contour to `source` or, if given, to `destination`, which then gets the box of the
-// region; `roi` is moved there. Callers lock both images for writing and suspend disposal.
+// region; `roi` is moved there. Callers lock both images for writing.
 ExtractedContour ExtractContourImpl(GRImage_struct* source, GRImage_struct* destination,
                                     ROI_struct* roi, const ContourSearch& search,
                                     const DetailGatherer& gatherer = {});

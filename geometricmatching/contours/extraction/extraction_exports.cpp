@@ -86,10 +86,12 @@ extern "C" void GW_ExtractContourDetails(GW_GRImage_struct* image, GW_GRImage_st
   const bool separate = NamesAnImage(contourImage);
   const bool imagesExist =
       NamesAnImage(image) && IsImage(image->image) && (!separate || IsImage(contourImage->image));
+  // A missing image is reported as an error of GW_ExtractContour.
   GWCall(imagesExist ? kPrivateId : kExtractContourId, error,
          {Write(image), WriteOrInPlace(contourImage)}, [&](auto* source, auto* destination) {
            const CZRGWArray<CurveDetail> records(details);
-           DetailGatherer gatherer{&*records, level > 1, level > 0};
+           DetailGatherer gatherer{
+               .details = &*records, .afterConnecting = level > 1, .removeOverlaps = level > 0};
            if (filter) gatherer.selectionPoints = HostElements<const PointDouble>(selectionPoints);
            ExtractContourImpl(source, separate ? destination : nullptr, AutoROI::OrEmpty(roi),
                               HostSearch(direction, parameters, constraints, selection), gatherer);

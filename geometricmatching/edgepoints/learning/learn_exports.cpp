@@ -33,7 +33,7 @@ auto TemplateWithImages(const GRImage_struct* image, GRImage_struct* mask,
                         GRImage_struct* weights) {
   auto model = GetGHTTemplate(image);
   if (mask) ThrowIfError(DuplicateImage(model->maskImage, mask));
-  if (weights) ThrowIfError(DuplicateImage(model->secondaryImage, weights));
+  if (weights) ThrowIfError(DuplicateImage(model->weightImage, weights));
   return model;
 }
 

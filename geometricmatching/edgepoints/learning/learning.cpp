@@ -56,8 +56,7 @@ void LearnGHTTemplate(GRImage_struct* image, const GHTLearnOptions& options,
   const auto model = std::make_shared<ImageTemplateModelGHTData>();
   model->learnOptions = options;
   if (inputs.mask) ThrowIfError(DuplicateImage(inputs.mask, model->maskImage));
-  if (inputs.secondaryImage)
-    ThrowIfError(DuplicateImage(inputs.secondaryImage, model->secondaryImage));
+  if (inputs.weightImage) ThrowIfError(DuplicateImage(inputs.weightImage, model->weightImage));
   model->originOffset = inputs.originOffset;
   model->angleOffset = inputs.angleOffset;
   model->formatVersion = inputs.formatVersion;

@@ -180,7 +180,7 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
 
   const auto across = WaysAcrossEdges(points, PartnerRule::kSameDirection);
   const CoverageScorer scorer(targetEdges, model.edgeModels);
-  // A match whose ScoreOfAllEdges cannot get above `least` is given up, with one that does not.
+  // Gives a match up, with a ScoreOfAllEdges of at most `least`, once it cannot get above that.
   const auto refine = [&](GeometricMatch& match, float least) {
     if (!options.skipPoseRefinement) {
       const bool reversed = options.contrastMode == kEitherContrast
@@ -257,7 +257,7 @@ void PrepareGHTScoreMap(const Search& search, const GRImage_struct* image,
   const TemplateSize size = search.model.size;
   PatternSearchInputs inputs;
   inputs.templateWidth = size.width, inputs.templateHeight = size.height;
-  inputs.weightImage = search.model.secondaryImage, inputs.maskImage = search.model.maskImage;
+  inputs.weightImage = search.model.weightImage, inputs.maskImage = search.model.maskImage;
   inputs.matchCount = int32_t(matches.size());
   // Three points of the template: the one whose place a match gives, the pixel that is laid on a
   // pixel of the image, and the middle, by which a defect map is calibrated.

@@ -135,9 +135,7 @@ extern "C" void GW_MatchGeometricPattern_v3(GW_GRImage_struct* image,
     SetIfGiven(count, 0);
     const AutoROI region = AutoROI::OrEmpty(roi);
     CheckBitDepths(searched, learnt);
-    const auto stored = PMParameters::GetPMParameters(learnt);
-    for (const auto& [id, value] : stored.lists[PMParameters::kPresetList])
-      ThrowUnless(id != 0 || value != 3, kPatternAlgorithmNotLearned);
+    ThrowUnless(!PMParameters::HasExclusivePreset(learnt), kPatternAlgorithmNotLearned);
     const GHTMatches found = MatchGHTTemplate(
         searched, learnt, LoadSetup<GHT_MatchSetupData>(HostElements<uint8_t>(setup)), matchCount,
         minimumScore, region);

@@ -66,8 +66,8 @@ class SearchLevel {
   std::vector<ModelCurve> curves_;
 };
 
-// Of the sorted candidates, `factor` for each match wanted stay. Where the turns of some parts take
-// up these places, the best candidates elsewhere are appended.
+// KeepLeading with `factor` candidates for each match wanted, or 2 if that is 0. Where the turns of
+// some parts take up these places, the best candidates elsewhere are appended.
 void KeepBestOfEachPart(const Search& search, uint32_t factor, double share, Matches& candidates);
 // Candidates from the votes of all poses, best first, with their corners.
 Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,

@@ -33,7 +33,7 @@ void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstPair,
 
 void ExtractVirtualRectangles(FeatureContainers& features, const ExtractionOptionsTable& table);
 void RemoveDuplicateRectangles(std::vector<Rectangle>& rectangles);
-// The crossing segment may belong to any curve.
+// The crossing segment may belong to any curve. `features` has no legs yet.
 void ExtractLegsByDirection(FeatureContainers& features, const ExtractionOptionsTable& table);
 
 }  // namespace GeometricMatching

@@ -276,6 +276,7 @@ void PairOfParallelLines::GenerateMatches(const TargetFeatures& target, const Ma
       whole.additional =
           std::make_shared<AdditionalResults>(AdditionalResults{*ofFirst, *ofSecond});
       candidates.push_back(whole);
+      // Whether the options admit the half turn is only asked when a hypothesis takes it in.
       whole.angle = SignedRadians(whole.angle + std::numbers::pi);
       candidates.push_back(whole);
     };

@@ -41,7 +41,7 @@ struct LineSegment {
   double OverlapWith(LineSegment other) const { return CoverBy(other).covered * Length(); }
 };
 
-// It goes on beyond the ends of the segment, which has two of them.
+// The line through the two ends of a segment, which differ.
 struct EndlessLine {
   explicit EndlessLine(LineSegment segment)
       : normal(QuarterTurnClockwise(segment.end - segment.start) / segment.Length()),
@@ -65,7 +65,7 @@ inline LineSegment MidlineOf(LineSegment a, LineSegment b) {
 inline PointDouble Intersection(LineSegment a, LineSegment b) {
   return LineIntersectionPoint(a.start, a.end, b.start, b.end);
 }
-// False for a segment that lies wholly on one side of both lines.
+// False for a segment that lies wholly on one side of both lines, which run the same way.
 KERNEL_INLINE bool ReachesBetween(LineSegment segment, LineSegment a, LineSegment b) {
   return std::abs(a.SideOf(segment.start) + a.SideOf(segment.end) + b.SideOf(segment.start) +
                   b.SideOf(segment.end)) < 4;
