@@ -41,7 +41,7 @@ class Texture {
         windowSums_(search.window, search.left.width) {}
 
   KERNEL void AddRow(int y, int sign) const {
-    int32_t *const padded = rows_[kPadded], *const columns = rows_[kColumns];
+    int32_t *const padded = rows_[kPadded], *const columns = rows_[kColumnSums];
     const int width = search_.left.width, reach = search_.reach(), cap = search_.cap;
     PadRow(search_.left.row(y), width, reach, reach, padded);
     InBlocks(width + 2 * reach, [=](ptrdiff_t x) {
@@ -51,12 +51,12 @@ class Texture {
   KERNEL void RefuseFlat(int32_t* values) const {
     const int width = search_.left.width, threshold = search_.textureThreshold;
     int32_t* const sums = rows_[kPadded];
-    windowSums_(rows_[kColumns], sums, width);
+    windowSums_(rows_[kColumnSums], sums, width);
     LANES for (int x = 0; x < width; ++x) values[x] = sums[x] < threshold ? kNoMatch : values[x];
   }
 
  private:
-  enum { kPadded, kColumns, kRowCount };
+  enum { kPadded, kColumnSums, kRowCount };
   const BlockSearch& search_;
   WorkRows<int32_t> rows_;
   WindowSums<int32_t> windowSums_;

@@ -57,9 +57,9 @@ class Surface {
     ThrowUnless(observations.size() >= coefficients.size(), kStereoBadSampling);
     ThrowUnless(observations.size() <= INT32_MAX, kOutOfMemory);
     const ConstMatrixView matrix(design.data(), int(observations.size()), int(coefficients.size()));
-    ThrowIfError(LeastAbsoluteResidualFit({matrix, observations},
-                                          LeastSquaresAlgorithm::kTruncatedSVD, {1, 0.001, 0.0001},
-                                          {coefficients}));
+    ThrowIfError(LeastAbsoluteResidualFit(
+        {matrix, observations}, LeastSquaresAlgorithm::kTruncatedSVD,
+        {.maxIterations = 1, .tolerance = 0.001, .threshold = 0.0001}, {coefficients}));
     return coefficients;
   }
 

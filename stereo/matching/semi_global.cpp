@@ -219,6 +219,7 @@ void MatchRows(Plane<const uint8_t> left, Plane<const uint8_t> right, const Cost
   const bool twoPasses = method.options->eightPaths > 0;
   const size_t keptRows = twoPasses ? left.height : 1;
   const WorkRows<Cost> costs(layout.cells(), keptRows), sums(layout.cells(), keptRows);
+  // The cap is odd and at least 15, whatever the caller's is; disparities depend on that.
   WindowCosts windows(left, right, layout, method.options->windowSize,
                       std::max<int>(method.preFilterCap, 15) | 1);
   Paths paths(layout, *method.options);

@@ -25,6 +25,7 @@ KERNEL void FindExtremes(const uint8_t* values, int width, uint8_t* low, uint8_t
 void Sample(Plane<const uint8_t> image, int y, int cap, const WorkRows<uint8_t>& rows) {
   XSobelRow(image, std::max(y - 1, 0), y, std::min(y + 1, image.height - 1), cap, rows[kGradient]);
   std::copy_n(image.row(y), image.width, rows[kIntensity]);
+  // As in the gradient, odd as that is for brightness; disparities depend on it.
   rows[kIntensity][0] = rows[kIntensity][image.width - 1] = uint8_t(cap);
   for (const int channel : {kGradient, kIntensity})
     FindExtremes(rows[channel], image.width, rows[channel + kLow], rows[channel + kHigh]);

@@ -11,6 +11,7 @@ namespace {
 constexpr float kNoValue = std::numeric_limits<float>::quiet_NaN();
 constexpr size_t kWork = 32;  // in bytes that take as long as a pixel
 
+// Both bounds are -1.
 bool MeansNoLimit(StereoDepthRange range) {
   return std::abs(range.minimum - range.maximum) < DBL_EPSILON &&
          std::abs(range.minimum + 1) < DBL_EPSILON;

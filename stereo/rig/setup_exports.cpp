@@ -34,7 +34,8 @@ struct TiltAngles {
 
 TiltAngles ComputeTiltAnglesFromMinDepth(int32_t width, double leftFocal, double rightFocal,
                                          int32_t disparities, double baseline, double minDepth) {
-  // The inner edges of the two views meet at this depth, so far from each camera.
+  // The inner edges of the two views meet at the depth `overlap`, beside each camera by its slope
+  // times that.
   const double leftSlope = width / (2 * leftFocal), rightSlope = width / (2 * rightFocal);
   const double overlap = baseline / (leftSlope + rightSlope);
   const double nearest =

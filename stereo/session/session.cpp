@@ -39,7 +39,8 @@ void BinocularStereoSession::Forget() {
 
 void BinocularStereoSession::WriteToFile(const char* path, std::string_view description) {
   ThrowUnless(ready_, kNotAStereoSession);
-  ThrowUnless(description.size() <= 255, kDescriptionTooLong);
+  constexpr size_t kLongestDescription = 255;
+  ThrowUnless(description.size() <= kLongestDescription, kDescriptionTooLong);
   const AutoGRImage image(OVRA_IMAGE_U8, 1, 1);
   BinocularStereoExtraInfo::Attach(image, {ComPtr(this)});
   ThrowIfError(Common_WriteImageAndLumenoInfo(image, path));

@@ -14,7 +14,7 @@ class BinocularStereoSession final : public CZRComObject<IPropertyExchange> {
   // A load builds no tables, since nothing in a file vouches for their size.
   void Exchange(PropertyExchange& exchange) override;
 
-  // kStereoNotCalibrated.
+  // Throws kStereoNotCalibrated when there is none.
   const StereoCalibrationData& rig() const;
   // With its tables, which the first image that the rig suits brings about.
   const StereoCalibrationData& RigFor(const GRImage_struct* image);
