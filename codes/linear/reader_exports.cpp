@@ -12,7 +12,7 @@ using namespace barcode;
 namespace {
 
 constexpr uint32_t kCFunctionId = 475, kHostFunctionId = 50;
-constexpr BarcodeGradingRequest kNoGrading{0, 1};
+constexpr BarcodeGradingRequest kNoGrading{.gradeFlag = 0, .lineCount = 1};
 
 using Barcodes = std::vector<DecodedBarcode>;
 

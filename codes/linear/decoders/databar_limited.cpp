@@ -99,9 +99,11 @@ std::optional<int> DataValueOf(const int* character) {
   for (size_t i = 0; i < kElements; i += 2) spaceModules += character[i];
   const Group* const group = std::ranges::find(kGroups, spaceModules, &Group::spaceModules);
   if (group == std::end(kGroups)) return {};
-  const auto spaces = GetDataBarCharacterValue(character, spaceModules, group->widestSpace, false);
+  const auto spaces = GetDataBarCharacterValue(character, spaceModules, group->widestSpace,
+                                               /*needsNarrow=*/false);
   const auto bars = GetDataBarCharacterValue(character + 1, kDataModules - spaceModules,
-                                             kWidestPair - group->widestSpace, true);
+                                             kWidestPair - group->widestSpace,
+                                             /*needsNarrow=*/true);
   if (!spaces || !bars) return {};
   return group->firstValue + *spaces * group->barCombinations + *bars;
 }

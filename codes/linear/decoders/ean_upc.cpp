@@ -31,8 +31,7 @@ int GuardMismatches(std::span<const int> modules) {
 }
 
 // Tries the first `leadingDigits` rows of parities. Of those that pass the check, one must fit
-// best.
-// A flawless print with a wrong check digit is returned as such, not as the next best number.
+// best. A flawless print with a wrong check digit is returned as such, not as the next best number.
 std::optional<Number> DecodeOneDirection(std::span<const int> modules, int leadingDigits) {
   const size_t half = EanDigitsInHalf(modules.size());
   Digit inSetA[kMostDigits], inSetB[kMostDigits];
@@ -76,6 +75,7 @@ Status DecodeEanUpc(UnitWidths& units, int leadingDigits, Decoding& decoding) {
     }
   }
   if (!number || !number->checks) return kBarcodeBadChecksum;
+  // UPC-A keeps the leading 0, and EAN-8 does not.
   const std::string digits = number->digits.substr(EanDigitsInHalf(units.elements.size()) == 4);
   decoding.firstCharacter = digits[0];
   decoding.secondCharacter = digits[1];

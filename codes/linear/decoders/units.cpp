@@ -110,7 +110,9 @@ Status ConvertToNarrowWide(Widths widths, UnitWidths& units) {
   return kSuccess;
 }
 
-Status ConvertCode93(Widths widths, UnitWidths& units) { return ConvertSixes(widths, 9, 1, units); }
+Status ConvertCode93(Widths widths, UnitWidths& units) {
+  return ConvertSixes(widths, /*modulesEach=*/9, /*closingModules=*/1, units);
+}
 
 Status ConvertCode128(Widths widths, UnitWidths& units) {
   const Status status = ConvertSixes(widths, 11, 2, units);

@@ -11,7 +11,7 @@ namespace barcode {
 void RefineBarcodeBounds(const GRImage_struct* image, const ReadRequest& request,
                          const TurnedBox& place, double leastHeight, DecodedBarcode& barcode);
 
-// Whether bars go on beside those that were read, halfway up, so that these are a part of a label.
+// Whether bars go on beside those that were read, so that these are a part of a label.
 bool HasBarsBeside(const GRImage_struct* image, const ReadRequest& request,
                    const DecodedBarcode& barcode);
 

@@ -98,6 +98,7 @@ CandidateFinder::CandidateFinder(const GRImage_struct* image, CellPlane codes, i
       search_(MakeBarSearch(image, request.options.edgeThreshold)) {}
 
 void CandidateFinder::FindRegionCandidates(const GRImage_struct* mask) {
+  // As many pixels as 0.75 % of the cells, not of the image.
   const double leastPixels = std::trunc(mask->width * 0.75 * mask->height / 100);
   for (const auto& [area, cells] : ParticlesOf(mask)) {
     if (area * pixelsPerCell_.x * pixelsPerCell_.y <= leastPixels) continue;
@@ -160,11 +161,14 @@ bool CandidateFinder::AddSplit(const LabelArea& area, const RectBounds& cells) {
 std::vector<double> CandidateFinder::RakeEdgeProfile(const TurnedBox& box) const {
   const AutoROI roi;
   ThrowIfError(AddGWRotatedRectContour(roi, box));
-  const RakeSettings settings{
-      .edgeOptions = {OVRA_POLARITY_ALL, 3, 3, float(request_.options.edgeThreshold), 0,
-                      OVRA_COLUMNS_AVERAGE},
-      .step = kRakeStep,
-      .measureNoise = false};
+  const RakeSettings settings{.edgeOptions = {.polarity = OVRA_POLARITY_ALL,
+                                              .kernelSize = 3,
+                                              .width = 3,
+                                              .minThreshold = float(request_.options.edgeThreshold),
+                                              .interpolationType = 0,
+                                              .columnProcessingMode = OVRA_COLUMNS_AVERAGE},
+                              .step = kRakeStep,
+                              .measureNoise = false};
   TypedArray1D<SearchLineReport> lines;
   const Status raked = ParallelRake(image_, roi, settings, lines);
   ThrowUnless(raked != kOutOfMemory, raked);

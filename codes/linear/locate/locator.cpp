@@ -66,7 +66,7 @@ std::vector<int> LeadingLabels(CellPlane labels) {
   std::vector<int> leaders;
   for (const ExtremeReport& peak : peaks) {
     const int label = int(peak.location + 0.5);
-    const auto isNear = [&](int leader) {
+    const auto isNear = [&](int leader) {  // also across 180 degrees
       return std::abs(label - leader) < kGroupReach || std::abs(label - leader) > kLastBin - 4;
     };
     if (std::ranges::none_of(leaders, isNear)) leaders.push_back(label);

@@ -129,6 +129,7 @@ KERNEL_INLINE uint8_t LabelOf(const uint16_t* counts, bool wideBars) {
   }
   if (best >> 6 == 0) return 0;
   const int centre = 63 - best % 64;
+  // With a fourth bin, the one before the three.
   const int support = (best >> 6) + counts[centre >= 2 ? centre - 2 : kLastBin - 1];
   if (dense) return 5 * support > oriented ? centre : 0;
   if (2 * support < oriented) return 0;

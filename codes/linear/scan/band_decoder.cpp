@@ -3,13 +3,15 @@
 #include <numeric>
 #include <utility>
 
+#include "geometry/sampling/interpolators.h"
+
 namespace barcode {
 
 BandDecoder::BandDecoder(const GRImage_struct* image, const ReadRequest& request)
     : request_(request),
       view_(image, request.white),
-      search_(MakeScanSearch(image, /*kernelSize=*/5, 1)) {
-  search_.interpolation = 0;
+      search_(MakeScanSearch(image, /*kernelSize=*/5, /*width=*/1)) {
+  search_.interpolation = kZeroOrder;
   search_.minThreshold = float(request.Scaled(7));
 }
 

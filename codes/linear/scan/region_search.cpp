@@ -53,7 +53,7 @@ RegionSearch::RegionSearch(const GRImage_struct* image, const ReadRequest& reque
 
 std::optional<DecodedBarcode> RegionSearch::ReadLocated(const BarcodeRegion& region,
                                                         bool wideBars) {
-  constexpr float kNearBorder = 50;  // pixels
+  constexpr float kNearBorder = 50;  // pixels from the left or the right one
   constexpr double kAngleError = 7;
   TurnedBox box = region.box;
   if (request_.Wants(OVRA_BARCODE_PHARMACODE) && box.angle > 90 + kAngleError) box.angle -= 180;

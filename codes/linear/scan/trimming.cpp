@@ -93,7 +93,7 @@ Widths IsolatePharmacode(Widths widths) {
 Widths TrimToGuardPatterns(Widths widths, NarrowWidths narrow, const Symbology& symbology) {
   if (symbology.guards.empty()) return widths;
   const double leastMargin = symbology.leastMargin * narrow.space;
-  for (const double change : {0, 1, -1}) {
+  for (const double change : {0, 1, -1}) {  // samples
     const GuardSearch search{widths, {narrow.bar + change, narrow.space + change}, leastMargin};
     if (search.unit.bar <= 0 || search.unit.space <= 0) continue;
     for (const GuardPattern& guard : symbology.guards) {

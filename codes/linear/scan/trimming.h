@@ -17,10 +17,11 @@ NarrowWidths EstimateUnitWidths(Widths widths, UnitWidths& scratch);
 // What lies around the middle, between spaces of so many modules.
 Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modules = 8);
 
-// The longest run of bars whose spaces are equal; empty unless its margins are far wider.
+// The longest run of bars whose spaces are alike; empty unless its margins are far wider.
 Widths IsolatePharmacode(Widths widths);
 
 // From a start among the first five bars to an end among the last five; empty if there are none.
+// All of it for a symbology without guards.
 Widths TrimToGuardPatterns(Widths widths, NarrowWidths narrow, const Symbology& symbology);
 
 }  // namespace barcode

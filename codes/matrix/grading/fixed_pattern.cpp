@@ -25,7 +25,7 @@ uint32_t GradeSolidSegment(const Segment& solid) {
   return GradeFromModuleGrades(solid.grades, solid.size(), {1, 0.91f, 0.87f, 0.83f});
 }
 
-// `solid` runs along the outer side of the clock track.
+// `solid` is the quiet zone or the solid side beyond the clock track.
 uint32_t GradeClockTrackSegment(const Segment& solid, const Segment& clock) {
   if (clock.colourChanges == 0) return 0;
   const float transitions = Fraction(std::max(solid.colourChanges - 1, 0), clock.colourChanges);

@@ -57,7 +57,8 @@ Profile ProjectEdges(const EdgeMap& edges, const Strip& strip) {
   return profile;
 }
 
-// Twelve times the commonest distance between peaks: no space within a symbol is as wide.
+// Twelve times a pixel more than the commonest distance between peaks: no space within a symbol is
+// as wide.
 int QuietGap(std::span<const int> counts, int threshold, int imageWidth) {
   constexpr int32_t kSmoothing[] = {1, 4, 1};
   const int diagonal = int(counts.size()) - 2;
@@ -78,7 +79,7 @@ int QuietGap(std::span<const int> counts, int threshold, int imageWidth) {
     moment += i * smoothed[i];
     weight += smoothed[i];
   }
-  const int64_t spacing = 256 + (weight > 0 ? 256 * moment / weight : 0);
+  const int64_t spacing = 256 + (weight > 0 ? 256 * moment / weight : 0);  // 1/256 pixel
   return std::max(15, int(12 * spacing >> 8));
 }
 

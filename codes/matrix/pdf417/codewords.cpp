@@ -51,6 +51,7 @@ class TextDecoder {
         "ABCDEFGHIJKLMNOPQRSTUVWXYZ ", "abcdefghijklmnopqrstuvwxyz ",
         "0123456789&\r\t,:#-.$/+%*=^\0 ", ";<>@[\\]_`~!\r\t,:\n-.$/\"|*()?{}'"};
     const SubMode mode = std::exchange(current_, latched_);
+    // 30 is half of a codeword that is reserved, and gives a zero byte.
     if (kCharacters[mode][value] != 0 || value == 30) {
       data_ += kCharacters[mode][value];
     } else if (mode == latched_) {

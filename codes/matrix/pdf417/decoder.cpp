@@ -18,7 +18,7 @@ int RoundedQuotient(int64_t value, int divisor) {
 // Where the codewords of a column are expected to start.
 struct ColumnModel {
   int rowHeight;  // in kRowUnits
-  int top = 0;    // the middle of row 0, likewise
+  int top = 0;    // a pixel above the middle of row 0, likewise
   int moduleWidth = 0;
   int slope = 0;        // 1/256 pixel to the right for each pixel down
   int64_t offset = 0;   // the border to the column before, at y = 0
@@ -224,7 +224,8 @@ class GridPass {
   }
 
   void NoteCorners(int row, int column, const Candidate& elected) {
-    constexpr int kModulesBefore = 35, kModulesAfter = 53;  // from the start of the outer codeword
+    // From the start of the outer codeword, with a module to spare.
+    constexpr int kModulesBefore = 35, kModulesAfter = 53;
     const int64_t expected = model_.moduleWidth;
     int64_t module = elected.value == kUnread ? expected : elected.moduleSum / elected.votes();
     if (std::min(module, expected) < 70 * std::max(module, expected) / 100) module = expected;

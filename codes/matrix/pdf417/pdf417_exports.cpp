@@ -6,7 +6,11 @@
 namespace {
 
 Code2DReadOptions OptionsFor(uint32_t searchMode) {
-  return {searchMode, OVRA_CODE2D_DARK_ON_LIGHT, 0, 0, 0};
+  return {.searchMode = searchMode,
+          .polarity = OVRA_CODE2D_DARK_ON_LIGHT,
+          .wideLocate = 0,
+          .rectangular = 0,
+          .eccKind = OVRA_CODE2D_ANY_ECC};
 }
 
 }  // namespace

@@ -56,7 +56,7 @@ std::optional<Observation> ReadIndicator(Edges edges, int y) {
   if (!codeword) codeword = DecodeCodewordPairs(edges);
   if (!codeword || codeword->quality < kLeastQuality) return {};
   const int row = kClusters * (codeword->value / kInfoValues) + codeword->cluster;
-  if (row > y / 2) return {};
+  if (row > y / 2) return {};  // rows are two pixels high or more
   return Observation{row, y, edges[0], edges[8], codeword->value, codeword->quality};
 }
 
@@ -152,6 +152,7 @@ bool SymbolSurvey::SurveyEnds() {
   for (int y = margin; y < view_.height - margin && accepted < kEnoughVotes; ++y) {
     const auto ends = endsOf(y);
     if (!ends) continue;
+    // A row votes twice, but only once if its first vote turns the symbol.
     for (int vote = 0; vote < 2 && accepted < kEnoughVotes; ++vote) {
       if (ends->reversed != turned_ && accepted < kVotesToSettle) {
         turned_ = ends->reversed;

@@ -74,7 +74,8 @@ std::optional<Format> ReadMicroFormat(const Matrix& matrix) {
   uint32_t word = 0;
   for (int bit = 0; bit < 15; ++bit)
     word |= (bit < 8 ? matrix(bit + 1, kFormatLine) : matrix(kFormatLine, 15 - bit)) << bit;
-  const auto [data, distance] = FindNearestCode(word ^ 0x4445, kFormatCodewords);
+  constexpr uint32_t kFormatMask = 0x4445;
+  const auto [data, distance] = FindNearestCode(word ^ kFormatMask, kFormatCodewords);
   if (kVersions[data >> 2] != version) return {};
   return Format{OVRA_QR_MICRO, version, kLevels[data >> 2], kMasks[data & 3], distance > 0};
 }

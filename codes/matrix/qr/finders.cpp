@@ -101,6 +101,7 @@ bool IsSameFinder(const QRFinderCandidate& first, const QRFinderCandidate& other
   const auto isNear = [](float size, float model) {
     return size >= 0.9f * model && size <= 1.1f * model;
   };
+  // The root of twice the width is a few pixels, even for large patterns.
   return apart.x * apart.x + apart.y * apart.y <= 2 * first.width &&
          isNear(other.width, first.width) && isNear(other.height, first.height) &&
          std::abs(WithoutQuarterTurns(other.angle - first.angle)) < kAngleTolerance;
@@ -263,6 +264,7 @@ class FinderSearch::LineScan {
     const Edges edges = search_.FindEdges(start, ScanLines::kDirection, length);
     for (size_t i = 0; i + 2 < edges.size(); ++i) {
       const float space = i > 0 ? edges[i].point.x - edges[i - 1].point.x : INFINITY;
+      // Dark patterns (0) begin with a fall, light ones (1) with a rise; OVRA_CODE_AUTO is neither.
       if (polarity_ != !edges[i].rising) AddCrossing(edges.subspan(i), space, crossings);
     }
     return crossings;

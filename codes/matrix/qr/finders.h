@@ -36,11 +36,11 @@ class FinderSearch {
  public:
   FinderSearch(const BandImage& image, const ROI_struct* roi, const FinderOptions& options);
 
-  // The best first, of no more than can be combined in threes. None begins inside `covered`, which
+  // The best first, so few that they can be combined in threes. None begins inside `covered`, which
   // is empty or has its corners clockwise.
   FinderList Find(int32_t polarity, std::span<const PointFloat> covered = {}) const;
 
-  // Of which more lines seem to cross a pattern's middle.
+  // Light on dark only if more than twice as many lines seem to cross the middle of such a pattern.
   int32_t LikelyPolarity() const;
 
  private:

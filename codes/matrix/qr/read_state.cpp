@@ -12,7 +12,8 @@ constexpr size_t kMaxAttempts = 500;
 constexpr size_t kCostOfAttempt = 1'000'000;  // as many bytes could be moved, unless it is refused
 // The time of an attempt grows with its modules. Larger images get one for each pixel.
 constexpr int64_t kLeastModuleAllowance = 300'000;
-// The modules that the threshold takes to be on, whatever the data.
+// The modules that the threshold takes to be on, whatever the data. That is not their number: three
+// finder patterns have 99.
 constexpr int kFinderModulesOn = 51;
 
 }  // namespace

@@ -6,10 +6,17 @@
 namespace qr {
 namespace {
 
-constexpr QRSymbolOptions_struct kDefaultSymbol{0, OVRA_CODE_AUTO, OVRA_CODE_AUTO,
-                                                OVRA_QR_ANY_MODEL};
-constexpr QRSearchSettings_struct kDefaultSearch{
-    0, 0, 30, OVRA_CODE_AUTO, OVRA_CODE_AUTO, OVRA_CODE_AUTO, 5};
+constexpr QRSymbolOptions_struct kDefaultSymbol{.symbolSize = 0,
+                                                .polarity = OVRA_CODE_AUTO,
+                                                .mirror = OVRA_CODE_AUTO,
+                                                .model = OVRA_QR_ANY_MODEL};
+constexpr QRSearchSettings_struct kDefaultSearch{.rotationMode = 0,
+                                                 .skipLocation = 0,
+                                                 .edgeThreshold = 30,
+                                                 .samplingMethod = OVRA_CODE_AUTO,
+                                                 .samplesPerModule = OVRA_CODE_AUTO,
+                                                 .cellFilter = OVRA_CODE_AUTO,
+                                                 .maxAngleDeviation = 5};
 constexpr uint32_t kDefaultMinModuleSize = 2, kLastRotationMode = 4;
 
 bool IsAutoOrFlag(int32_t value) { return value == OVRA_CODE_AUTO || value == 0 || value == 1; }

@@ -40,5 +40,5 @@ struct ScanLines {
   std::vector<PointFloat> starts;
   float length;  // may be 0 or less
 };
-// They lie some 0.8 of `featureSize` apart, which is at least 1. `roi` may be null.
+// They lie at most some 0.8 of `featureSize` apart, which is at least 1. `roi` may be null.
 ScanLines PlanScanLines(const GRImage_struct* image, const ROI_struct* roi, uint32_t featureSize);

@@ -27,7 +27,8 @@ constexpr std::string_view kX12Set = "\r*> 0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ"
 constexpr std::string_view kShift2Set = "!\"#$%&'()*+,-./:;<=>?@[\\]^_";
 constexpr int kShift2Fnc1 = 27, kShift2UpperShift = 30;
 
-// The character of a C40 value in the basic set (0) or a shift set (1 to 3).
+// The character of a C40 value in the basic set (0), which from the space on is that of X12, or in
+// a shift set (1 to 3).
 int C40Character(int set, int value) {
   constexpr int kUnassigned = 255;
   if (set == 0) return kX12Set[value];

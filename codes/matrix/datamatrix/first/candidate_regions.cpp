@@ -119,6 +119,7 @@ float WidthAcross(const Blob& blob, int degrees) {
 }
 
 std::optional<CandidateRegion> AsRectangle(const Blob& blob, int reduction) {
+  // In pixels of the blob times the reduction, not its square: these are no areas in the image.
   constexpr int kSmallestArea = 250, kLargestArea = 1000000;
   constexpr float kAspects[] = {1, 13.f / 6, 2.25f, 3, 4}, kTolerance = 0.3f;
   const int64_t area = PixelCountOf(blob);

@@ -31,7 +31,7 @@ int Activity(const Lines& lines, int line) {
 // Both are least on the line that is sought.
 int ClockCost(const Lines& lines, int line) { return -Activity(lines, line); }
 int FinderCost(const Lines& lines, int line) {
-  int sum = lines.At(line, 0);
+  int sum = lines.At(line, 0);  // which counts twice, in place of the last
   for (int i = 0; i < lines.length - 1; ++i) sum += lines.At(line, i);
   return sum / 8 + Activity(lines, line);
 }

@@ -1,4 +1,4 @@
-// Splits a histogram into the two classes that scatter least.
+// Otsu's method: splits a histogram into the two classes that scatter least.
 #pragma once
 
 #include <array>

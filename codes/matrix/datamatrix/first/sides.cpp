@@ -33,7 +33,7 @@ Point_struct NextOnCircle(Point_struct p, int radius, int sense) {
 // Swings `end` about `middle` towards the symbol, to where the line between them darkens fastest.
 Point_struct AlignEndpoint(GreyView crop, Point_struct middle, Point_struct end,
                            Point_struct inside) {
-  constexpr double kHalfArc = 0.174;
+  constexpr double kHalfArc = 0.174;  // radians
   const PointDouble arm = WayBetween(middle, end);
   const int radius = RoundedDistance(middle, end);
   const int sense = Cross(WayBetween(middle, inside), arm) > 0 ? -1 : 1;

@@ -33,7 +33,7 @@ class ReducedImage {
  public:
   explicit ReducedImage(const DataMatrixReadState& state)
       : state_(state),
-        elementSize_(Limited((state.minSize | 4) / 4, 3, 7)),
+        elementSize_(Limited((state.minSize | 4) / 4, 3, 7)),  // odd: 4 / 4 is its lowest bit
         reduced_(OVRA_IMAGE_U8, 0, 0, elementSize_ / 2) {
     const AutoGRImage grey(OVRA_IMAGE_U8);
     ThrowIfError(ConvertPixels(state.image, grey));
@@ -94,11 +94,13 @@ void LocateByFinderLines(DataMatrixReadState& state) {
   const ReducedImage reduced(state);
   const bool either = state.given.polarity == OVRA_CODE_AUTO;
   std::vector<DetectedLine> lines;
-  reduced.DetectLines(either ? OVRA_CODE_DARK_ON_LIGHT : state.given.polarity, true, lines);
+  reduced.DetectLines(either ? OVRA_CODE_DARK_ON_LIGHT : state.given.polarity,
+                      /*boxFirst=*/true, lines);
   const size_t firstGroup = lines.size();
-  if (either) reduced.DetectLines(OVRA_CODE_LIGHT_ON_DARK, false, lines);
+  if (either) reduced.DetectLines(OVRA_CODE_LIGHT_ON_DARK, /*boxFirst=*/false, lines);
 
   if (const size_t limit = either ? 75 : 50; lines.size() > limit) {
+    // Of many lines the first group is then the longest ones, of either polarity.
     std::ranges::stable_sort(lines, std::greater{}, &DetectedLine::length);
     lines.resize(limit);
   }

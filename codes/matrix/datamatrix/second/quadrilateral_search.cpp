@@ -36,7 +36,7 @@ class QuadrilateralSearch {
     const PointFloat offset = std::trunc(nearest - kMargin) * side_.inwards;
     for (const FoundSide& opposite :
          FindSides({first_.start + offset, first_.end + offset}, side_.inwards,
-                   std::trunc(farthest - nearest + 2 * kMargin), true)) {
+                   std::trunc(farthest - nearest + 2 * kMargin), /*parallel=*/true)) {
       if (MayGoOn()) CloseQuadrilaterals(opposite);
     }
     return !leftEdgesOut_;
@@ -124,10 +124,11 @@ class QuadrilateralSearch {
     const PointFloat back = -(middle - std::trunc(window / 2)) * down;
     for (const FoundSide& lower :
          FindSides({first_.start + 0.25f * across, first_.start + 0.75f * across}, down,
-                   andATenth(std::max(least, most)), false)) {
+                   andATenth(std::max(least, most)), /*parallel=*/false)) {
       if (!MayGoOn()) return;
       for (const FoundSide& upper :
-           FindSides({lower.line.start + back, lower.line.end + back}, -down, window, false)) {
+           FindSides({lower.line.start + back, lower.line.end + back}, -down, window,
+                     /*parallel=*/false)) {
         if (std::max({opposite.rank, lower.rank, upper.rank}) > ranks_.tried)
           TryQuadrilateral(opposite, lower, upper);
         if (!MayGoOn()) return;

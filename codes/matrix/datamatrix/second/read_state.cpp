@@ -2,11 +2,26 @@
 
 namespace {
 
-constexpr DataMatrixSymbolOptions_struct kDefaultSymbolOptions{
-    0, 0, 0, false, OVRA_CODE_AUTO, OVRA_CODE_AUTO, OVRA_CODE_AUTO, 80, OVRA_CODE_AUTO};
-constexpr DataMatrixSizeLimits_struct kDefaultSizeLimits{0, 0, 10};
-constexpr DataMatrixSearchSettings_struct kDefaultSearchSettings{
-    0, false, 30, OVRA_CODE_AUTO, OVRA_CODE_AUTO, OVRA_CODE_AUTO, 5, 500, 5};
+constexpr DataMatrixSymbolOptions_struct kDefaultSymbolOptions{.aspectRatio = 0,
+                                                               .rows = 0,
+                                                               .columns = 0,
+                                                               .rectangle = false,
+                                                               .ecc = OVRA_CODE_AUTO,
+                                                               .polarity = OVRA_CODE_AUTO,
+                                                               .cellFill = OVRA_CODE_AUTO,
+                                                               .minBorderIntegrity = 80,
+                                                               .mirror = OVRA_CODE_AUTO};
+constexpr DataMatrixSizeLimits_struct kDefaultSizeLimits{
+    .minSize = 0, .maxSize = 0, .quietZoneWidth = 10};
+constexpr DataMatrixSearchSettings_struct kDefaultSearchSettings{.rotationMode = 0,
+                                                                 .skipLocation = false,
+                                                                 .edgeThreshold = 30,
+                                                                 .demodulationMode = OVRA_CODE_AUTO,
+                                                                 .cellSampleSize = OVRA_CODE_AUTO,
+                                                                 .cellFilterMode = OVRA_CODE_AUTO,
+                                                                 .skewDegrees = 5,
+                                                                 .maxIterations = 500,
+                                                                 .searchVectorWidth = 5};
 
 void CheckSymbolOptions(const DataMatrixSymbolOptions_struct& options) {
   const auto checkUpTo = [](int32_t value, int32_t last, Status failure) {
