@@ -7,7 +7,7 @@
 namespace Ocr {
 namespace {
 
-// The three measures at their scales.
+// The three measures at their scales. The outline only decides whether a character is admitted.
 struct Sums {
   int plain, outline, shape;
 
@@ -94,7 +94,7 @@ class Contest {
 }  // namespace
 
 uint32_t FeatureCodeOf(const Session& session) {
-  constexpr uint32_t kOlderCodes[] = {0x8000, 0x8002, 0x8001};
+  constexpr uint32_t kOlderCodes[] = {0x8000, 0x8002, 0x8001};  // by OcrFeatureMode_enum
   return session.olderClassifier ? kOlderCodes[session.settings.featureMode] : kBitmapFeatures;
 }
 

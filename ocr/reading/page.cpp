@@ -119,8 +119,9 @@ std::vector<Line> Page::FindLines() {
     DrawInkMask(ink, mask);
     for (const TextObject& object : FindTextObjectRegions(mask, settings_)) {
       const GreyPlane pixels = Straightened(ink.pixels(), object, /*particlesOnly=*/true);
-      const GreyPlane greys =
-          whole_->greys.empty() ? GreyPlane() : Straightened(whole_->greys, object, false);
+      const GreyPlane greys = whole_->greys.empty()
+                                  ? GreyPlane()
+                                  : Straightened(whole_->greys, object, /*particlesOnly=*/false);
       lines.push_back({ink.Over(pixels, int(object.corners[0].x)), pixels, greys, FrameOf(object)});
     }
   }

@@ -16,6 +16,7 @@ class Reader {
  public:
   Reader(const Session& session, Page& page, const ReadRequest& request)
       : session_(session), settings_(session.settings), page_(page), request_(request) {
+    // In lines one more, so that too many are noticed and not just cut off.
     const int most = settings_.readLines ? kMostInLines + 1 : kMostInOneLine;
     limit_ = request.limit == 0 ? most : std::clamp(request.limit, 1, most);
   }

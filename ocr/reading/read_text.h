@@ -10,7 +10,7 @@ namespace Ocr {
 
 struct ReadRequest {
   const ValidCharacters& valid;
-  int32_t limit;                 // of characters; 0 is as many as can be
+  int32_t limit;                 // of characters; 0 is as many as can be, of any value
   bool firstGeneration = false;  // classifies strictly
 };
 

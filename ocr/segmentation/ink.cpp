@@ -66,7 +66,8 @@ void Ink::ComputeBlocks(int count) {
   const Box all = WholeOf(pixels_);
   const int width = all.width() / count;
   const auto boundsFrom = [&](int left) {
-    return ComputeBounds(all.WithColumns(left, std::min(left + width, all.right)), false);
+    return ComputeBounds(all.WithColumns(left, std::min(left + width, all.right)),
+                         /*mayBeSolid=*/false);
   };
   const InkBounds first = boundsFrom(0);
   std::optional<int> tail = first.tail;

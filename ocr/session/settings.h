@@ -16,7 +16,8 @@ namespace Ocr {
 inline constexpr size_t kLongestText = OVRA_OCR_TEXT_SIZE - 1;
 inline constexpr int32_t kNoLimit = 65536;
 
-// What each position of a text may hold. Positions beyond the count keep what they had.
+// What each position of a text may hold. Positions beyond the count keep what they had, unless that
+// becomes 0.
 class ValidCharacters {
  public:
   int count() const { return count_; }
@@ -47,9 +48,9 @@ struct ReadSettings {
 
 struct LocalStrategy {
   int32_t windowWidth = 32, windowHeight = 32;
-  double deviationFactor = 0.02;
-  uint32_t method = 1;
-  uint32_t objectType = 1;  // 1 is dark
+  double deviationFactor = 0.02;  // without effect, but refused outside 0 to 1
+  uint32_t method = 1;            // only kept: the background is always corrected
+  uint32_t objectType = 1;        // 1 is dark
 };
 
 struct ColourStrategy {
