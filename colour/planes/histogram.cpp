@@ -129,7 +129,7 @@ PlaneSelection SelectionOf(const PixelValueRange* ranges, int32_t mode) {
     const auto [minimum, maximum] = ranges[p];
     const int low = minimum > 0 ? int(std::min<double>(minimum, 255)) : 0;
     const int high = maximum >= 0 ? int(std::min<double>(maximum, 255)) : -1;
-    selection.Restrict(p, low, high == 0 ? 255 : high, mode);
+    selection.Restrict(p, low, high == 0 ? 255 : high, mode);  // a maximum of 0 is no limit
   }
   return selection;
 }
@@ -156,7 +156,7 @@ void DescribeCIEPlanes(const GRImage_struct* image, const GRImage_struct* mask, 
       covered.pixels.height, covered.pixels.width * kBytesWorthAPixel,
       [&](int begin, int end) { converter.ForEachRun(covered.pixels, begin, end, convert); });
   for (int p = 0; p < 3; ++p)
-    ThrowIfError(ComputeHistogramImpl(planes[p], mask, classCount, {0, 0}, *reports[p]));
+    ThrowIfError(ComputeHistogramImpl(planes[p], mask, classCount, /*range=*/{0, 0}, *reports[p]));
 }
 
 }  // namespace

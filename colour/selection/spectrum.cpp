@@ -152,7 +152,7 @@ std::vector<double> SmoothSpectrumBins(std::span<const double> spectrum) {
 std::vector<double> LearnColorImpl(const GRImage_struct* image, const ROI_struct* roi,
                                    int32_t sensitivity, int32_t saturationThreshold) {
   ThrowUnless(sensitivity != 3, kBadColorSensitivity);
-  int sectors = 7;  // of the circle of hues
+  int sectors = 7;  // of the circle of hues, for any other sensitivity too
   if (sensitivity == 1) sectors = 14;
   if (sensitivity == 2) sectors = 28;
   const SpectrumBins bins(2 * sectors + 2, std::clamp(saturationThreshold, 0, 255));

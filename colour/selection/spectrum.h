@@ -40,6 +40,6 @@ std::vector<double> SmoothSpectrumBins(std::span<const double> spectrum);
 // A region that is null or empty is the whole image. These two throw.
 std::vector<double> LearnColorImpl(const GRImage_struct* image, const ROI_struct* roi,
                                    int32_t sensitivity, int32_t saturationThreshold);
-// A score from -1000 to 1000 for each contour.
+// For each contour a score from 0 to 1000, or -1000 where no colour counts.
 std::vector<int32_t> MatchColorImpl(const GRImage_struct* image, std::span<const double> learnt,
                                     const ROI_struct* roi, int32_t saturationThreshold);

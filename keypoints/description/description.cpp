@@ -19,7 +19,8 @@ class RollingSums {
   explicit RollingSums(const GRImage_struct* image)
       : image_(image), step_(size_t(image->width) + 1), entries_(kRows * step_) {}
 
-  // Makes the entries of rows `top` to `bottom` valid; neither may be less than before.
+  // Makes the entries of rows `top` to `bottom` valid; neither may be less than before. After a gap
+  // row `top` starts from what lies there, as only the differences between rows count.
   void RollTo(int top, int bottom) {
     ForIntegerType(image_->type, [&]<class P>(P) {
       for (last_ = std::max(last_, top); last_ < bottom; ++last_)

@@ -30,6 +30,7 @@ Marking MarkingFor(const GRImage_struct* image, int32_t threshold) {
     maxValue = image->type == OVRA_IMAGE_I16 ? 32768 : UINT16_MAX;
     if (const uint32_t depth = std::min(BitDepthOf(image), 16u)) maxValue = (1 << depth) - 1;
   }
+  // Scores stay below the highest value, unless the threshold allows no other.
   return {std::max(threshold, 0), threshold < maxValue ? maxValue - 1 : maxValue, threshold <= 0};
 }
 

@@ -7,8 +7,9 @@
 
 namespace Detection {
 
-// The whole image, or the bounds of the region less `inset` columns and rows at the left and top.
-// All 0 where nothing is left. Throws kNoPixels and kBadRegion.
+// The whole image, or the bounds of the region without the image's last column and row, and without
+// `inset` columns and rows at the left and top. All 0 where nothing is left. Throws kNoPixels and
+// kBadRegion.
 RectBounds SearchWindow(const GRImage_struct* image, const ROI_struct* roi, int inset);
 
 // Counts the positions from the image's corner instead of the window's, and drops those outside a

@@ -78,7 +78,8 @@ class StripSearch {
   StripSearch(const GRImage_struct* image, CornerResponse_enum measure, int windowSize, float floor)
       : image_(image),
         measure_(measure),
-        gaussian_(LookupPredefinedKernel(kGaussianFamily, windowSize, windowSize == 3 ? 4 : 0)),
+        // Of size 3 the binomial one; the other sizes have only one.
+        gaussian_(LookupPredefinedKernel(kGaussianKernels, windowSize, windowSize == 3 ? 4 : 0)),
         reach_(windowSize / 2),
         floor_(floor),
         step_(DivideRoundingUp(image->width, kPadding) * std::ptrdiff_t{kPadding} + kPadding),
@@ -97,7 +98,6 @@ class StripSearch {
   }
 
  private:
-  static constexpr int kGaussianFamily = 4;
   static constexpr int kPadding = 16;  // between rows
   static constexpr int kPlanes = 4;    // each product is smoothed into the plane before it
 

@@ -69,6 +69,7 @@ class Refiner {
   std::optional<Pose> StepAt(Pose pose) {
     const std::span<float> residuals = SampleAt(pose);
     for (size_t i = 0; i < residuals.size(); ++i) residuals[i] -= set_.values[i];
+    // Divided by 8, a step goes about a sixth of the way.
     const auto along = [&](std::span<const float> slope) {
       return DotProductF32(residuals, slope) / 8;
     };

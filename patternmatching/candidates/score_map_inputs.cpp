@@ -26,7 +26,7 @@ void KeepScoreMapInputs(const GRImage_struct* image, ScoreMapTemplate model,
     inputs.matchAngles.push_back(match.angle);
   }
   const Status attached = StatusOf([&] { AttachScoreMapCalculator(image, std::move(inputs)); });
-  ThrowUnless(attached != kOutOfMemory, attached);  // the matches hold without it
+  ThrowUnless(attached != kOutOfMemory, attached);
 }
 
 }  // namespace PatternMatching

@@ -14,7 +14,8 @@ struct ScoreMapTemplate {
 };
 
 // sample(match, out) writes the image's values at the template's samples. The positions of the
-// matches count from `origin`. The matches hold without it, so a failure to attach is passed over.
+// matches count from `origin`. The matches hold without it, so of the failures to attach only a
+// lack of memory counts.
 void KeepScoreMapInputs(const GRImage_struct* image, ScoreMapTemplate model,
                         std::span<const Candidate> matches,
                         FunctionRef<void(const Candidate&, float*)> sample,

@@ -18,7 +18,7 @@ class SearchArea {
   // those of the image.
   SearchArea(const ImageInfo* image, const ROI_struct* roi, int level);
 
-  // The positions lie within these, and no pixel outside them is read.
+  // Whole positions lie within these, and their scores read no pixel outside them.
   const RectBounds& bounds() const { return bounds_; }
   // The positions of a row of the bounds at which a search starts.
   RotatedRectangularRegion::Columns SeedColumns(int y) const;

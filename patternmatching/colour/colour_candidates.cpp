@@ -150,7 +150,7 @@ class ClimbingPass {
     const bool heedsDominant = search_.strategy == 1 || search_.strategy == 2;
     const Point_struct start = candidate.corner;
     const int step = StepAt(candidate.colourScore);
-    double distance = (1000.0 - candidate.colourScore) * 0.002;
+    double distance = (1000.0 - candidate.colourScore) * 0.002;  // ScoreOfDistance turned round
     bool gained = false, atEdge = false;
     const auto advanced = [&](int at, int sense, int last) {
       at += sense * step;

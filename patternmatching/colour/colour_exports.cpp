@@ -8,8 +8,23 @@ using namespace PatternMatching::Colour;
 
 namespace {
 
-constexpr ColorPatternLearnOptions_struct kLearnDefaults{1, 0, 80, 0, nullptr, 0};
-constexpr ColorPatternMatchOptions_struct kMatchDefaults{1, 0, 0, 0, nullptr, 0, 500, 0, 1, 1, 800};
+constexpr ColorPatternLearnOptions_struct kLearnDefaults{.learnMode = 1,
+                                                         .featureMode = 0,
+                                                         .saturationThreshold = 80,
+                                                         .ignoreMode = 0,
+                                                         .colorsToIgnore = nullptr,
+                                                         .colorToIgnoreCount = 0};
+constexpr ColorPatternMatchOptions_struct kMatchDefaults{.mode = kShiftBit,
+                                                         .featureMode = 0,
+                                                         .minimumContrast = 0,
+                                                         .subpixel = 0,
+                                                         .angleRanges = nullptr,
+                                                         .angleRangeCount = 0,
+                                                         .colorWeight = 500,
+                                                         .sensitivity = 0,
+                                                         .strategy = 1,
+                                                         .matchCount = 1,
+                                                         .minimumScore = 800};
 
 std::vector<uint8_t> SetupFrom(const ColorPatternLearnOptions_struct& options) {
   ThrowUnless(options.learnMode <= 2, kColorLearnBadMode);
@@ -90,6 +105,7 @@ extern "C" void GW_SetupMatchColorPattern(GWHandle setup, uint32_t mode, uint32_
   GWCall(52, error, {}, [&] {
     const CZRGWArray<uint8_t> bytes(setup);
     bytes->Reset();
+    // The host counts modes and strategies from 0.
     bytes->Assign(SetupMatchColorPatternImpl(mode + 1, featureMode, sensitivity, strategy + 1,
                                              subpixel, minimumContrast, colorWeight,
                                              HostElements<const RotationAngleRange>(angleRanges)));

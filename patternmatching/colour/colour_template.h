@@ -19,6 +19,7 @@ constexpr bool HasFeature(uint32_t featureMode, uint32_t bit) {
 constexpr bool IsSmoothingFlag(uint32_t flag) { return flag != 2 && flag != 3; }
 
 // For one strategy: how far a candidate may climb, and the scores above which its steps shrink.
+// `low` is only stored.
 struct ColorSearchRow {
   int32_t farthestX, farthestY, low, mid, high;
 };

@@ -142,6 +142,7 @@ void LearnColorFeatures(const GRImage_struct* image, const LearnSettings& settin
   LearnColorFeatureBlock(image, settings, learnt.whole);
   if (!Learns(settings.learnMode, kRotationBit)) return;
   const int side = std::min(image->width, image->height);
+  // If it cannot lie in the exact middle, it lies half a pixel to the left, or down.
   Describe(image, {(image->width - side) / 2, (image->height - side + 1) / 2}, side, side,
            learnt.square);
   LearnColorFeatureBlock(image, settings, learnt.square);

@@ -90,8 +90,8 @@ void ExchangeFeatures(PropertyExchange& exchange, ColorFeatureBlock& block) {
 
 // Two groups of three tables, which are empty but for the index at which they start.
 void ExchangeReservedTables(PropertyExchange& exchange, std::vector<uint8_t>& bytes) {
-  if (exchange.IsLoading() || !bytes.empty())
-    return ExchangeElements(exchange, bytes, 3'804 + 20'604);
+  constexpr size_t kBytes = 3'804 + 20'604;  // of the two groups
+  if (exchange.IsLoading() || !bytes.empty()) return ExchangeElements(exchange, bytes, kBytes);
   for (const auto& [elements, points] : {std::pair(544, 60), std::pair(2'944, 360)}) {
     ExchangeZeros(exchange, 4);
     for (int table = 0; table < 3; ++table) {

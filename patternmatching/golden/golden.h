@@ -14,7 +14,13 @@ inline constexpr size_t kMostAlignmentPoints = 50;
 
 // It never changes once it is attached. The golden pixels are those of the image that carries it.
 struct Template {
-  GoldenCompareOptions storedOptions{-1, -1, 1, -1, -1, -1};  // only carried through files
+  // Only carried through files.
+  GoldenCompareOptions storedOptions{.alignmentMode = -1,
+                                     .intensityCorrection = -1,
+                                     .edgeThickness = 1,
+                                     .brightThreshold = -1,
+                                     .darkThreshold = -1,
+                                     .thresholdDefects = -1};
   AutoGRImage mask{OVRA_IMAGE_U8, 0, 0, 3};
   std::vector<Point_struct> alignmentPoints;
   PointFloat originOffset{};

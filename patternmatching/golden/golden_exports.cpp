@@ -8,7 +8,12 @@ using namespace Inspection;
 
 namespace {
 
-constexpr GoldenCompareOptions kDefaultOptions{0, 0, 1, 30, 30, 1};
+constexpr GoldenCompareOptions kDefaultOptions{.alignmentMode = 0,
+                                               .intensityCorrection = 0,
+                                               .edgeThickness = 1,
+                                               .brightThreshold = 30,
+                                               .darkThreshold = 30,
+                                               .thresholdDefects = 1};
 
 bool IsAbsent(const GW_GRImage_struct* reference) {
   GRImage_struct* image = nullptr;

@@ -140,7 +140,7 @@ TEST(PatternLearning, SampleSetPredictsASmallMotion) {
   };
   EXPECT_NEAR(response(moved(0.1, 0), set.gx) / set.gxgx, 0.1 / 0.75, 0.005);
   EXPECT_NEAR(response(moved(0, 0.003), set.r) / set.rdotr, 0.003 * 64 / 0.75, 0.015);
-  EXPECT_NEAR(set.inverseNorm, 1, 1e-5);
+  EXPECT_NEAR(set.inverseSquaredNorm, 1, 1e-5);
 }
 
 TEST(SamplePoints, FollowTheWeightsAndStayInTheDisc) {

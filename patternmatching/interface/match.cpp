@@ -10,8 +10,8 @@
 namespace PatternMatching {
 namespace {
 
-// A coarse pixel is masked as soon as a part of it is, so little may be left there of a part and
-// its outline.
+// A coarse pixel can be masked for a part of it alone, so little may be left there of the template
+// and its outline.
 bool ShowsTemplate(const TemplateLevel& level, const TemplateLevel& finest, bool masked) {
   constexpr uint32_t kLeastPoints = 25;  // with fewer, one template in ten loses parts
   if (!masked) return level.sampleCount > 0;

@@ -10,6 +10,8 @@ using namespace PatternMatching;
 
 namespace {
 
+// By the bit depths that the images record. The C function does not compare those of U16 images,
+// and only the search by grey values then refuses two of them.
 void CheckImages(const GRImage_struct* image, const GRImage_struct* templateImage,
                  bool comparesBitDepths) {
   ThrowUnless(IsInteger(templateImage->type), kTypeNotSupported);

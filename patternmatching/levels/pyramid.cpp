@@ -54,7 +54,7 @@ int ReductionCap(const ImageInfo* reference, int top) {
   int side = std::min(reference->width, reference->height), cap = 0;
   while (cap < top) {
     ++cap;
-    side = side / 2 + side / 2 % 2;
+    side = side / 2 + side / 2 % 2;  // to even numbers, unlike the levels themselves
     if (side <= kSmallSide) break;
   }
   return cap;
@@ -97,7 +97,8 @@ void HalveByBinomial(const GRImage_struct* source, GRImage_struct* half) {
   const ConvolutionKernel binomial{3, 3, {1, 2, 1, 2, 4, 2, 1, 2, 1}};
   const AutoGRImage bordered(source->type, 0, 0, 1), smooth(source->type);
   ThrowIfError(CopyImagePixels(source, bordered));
-  ThrowIfError(ConvolveImpl(bordered, nullptr, smooth, binomial, 16, BorderMethod::kMirror, 0));
+  ThrowIfError(ConvolveImpl(bordered, nullptr, smooth, binomial, /*divisor=*/16,
+                            BorderMethod::kMirror, /*rounding=*/0));
   ThrowIfError(ResampleImpl(smooth, half, nullptr, half->width, half->height, kResampleZeroOrder));
 }
 

@@ -57,7 +57,7 @@ void ComputeSampleSetScalarProducts(TemplateSampleSet& set) {
   set.rgx = DotProductF32(set.r, set.gx);
   set.rgy = DotProductF32(set.r, set.gy);
   set.rdotr = DotProductF32(set.r, set.r);
-  set.inverseNorm = 1 / DotProductF32(set.values, set.values);
+  set.inverseSquaredNorm = 1 / DotProductF32(set.values, set.values);
 }
 
 }  // namespace

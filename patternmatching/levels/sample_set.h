@@ -11,8 +11,8 @@ namespace PatternMatching {
 // Every vector has an entry for each point, but those of the rotation may be empty.
 //
 // The values have the mean 0 and the norm 1. On their scale, gx and gy are the 3 x 3 Prewitt
-// responses over 8, so three quarters of the slope, and the second derivatives are over 8 too.
-// The derivatives by the angle are further scaled by 2^-bitCount.
+// responses over 8, so three quarters of the slope, and the second derivatives are over 8 too, dxy
+// with its sign reversed. The derivatives by the angle are further scaled by 2^-bitCount.
 struct TemplateSampleSet {
   std::vector<Point_struct> points;  // from the template's top left pixel, row by row
   int32_t bitCount = 0;              // of the longer side less 1
@@ -20,7 +20,7 @@ struct TemplateSampleSet {
   std::vector<float> values, gx, gy, dxx, dxy, dyy;
   std::vector<float> r, rx, ry, rr;  // by the angle; by it and x, it and y, and it twice
   double gxgx = 0, gxgy = 0, gygy = 0, rgx = 0, rgy = 0, rdotr = 0;  // sums over the points
-  double inverseNorm = 0;                                            // 1 / (values . values)
+  double inverseSquaredNorm = 0;                                     // of `values`
 
   bool hasRotation() const { return !r.empty(); }
 };

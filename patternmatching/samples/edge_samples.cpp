@@ -35,6 +35,7 @@ EdgeSamples::EdgeSamples(const GRImage_struct* image)
 
 SamplePoints EdgeSamples::Draw(int count, GreyPlane taken, Generation generation) const {
   const bool first = generation == Generation::kFirst;
+  // These differ where the sum is rounded up to a whole float.
   const auto place = [first](float share, int size) {
     const float offset = share * float(size - 2);
     return first ? int(offset + 2) : int(offset) + 2;

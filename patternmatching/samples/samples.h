@@ -24,7 +24,15 @@ using SamplePoints = std::vector<Point_struct>;
 inline constexpr uint32_t kShiftBit = 1, kRotationBit = 2;
 
 inline MatchPatternOptions_struct OptionsOrDefault(const MatchPatternOptions_struct* options) {
-  return options ? *options : MatchPatternOptions_struct{kShiftBit, 10, 0, nullptr, 0, 1, 0, 800};
+  constexpr MatchPatternOptions_struct kDefaults{.mode = kShiftBit,
+                                                 .minimumContrast = 10,
+                                                 .subpixel = 0,
+                                                 .angleRanges = nullptr,
+                                                 .angleRangeCount = 0,
+                                                 .matchCount = 1,
+                                                 .matchFactor = 0,
+                                                 .minimumScore = 800};
+  return options ? *options : kDefaults;
 }
 
 // The learn mode 0 has both.

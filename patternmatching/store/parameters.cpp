@@ -129,6 +129,7 @@ void SetAdvancedPMOptionsImpl(GRImage_struct* image, uint32_t list, OptionSpan o
   ThrowUnless(list <= kGeometricList, kPatternBadOptionMode);
   if (list == kGeometricList) {
     OptionList geometric = WithIds(options, [](int id) { return id > kScoreMapOption; });
+    // An id below the base wraps, and is refused.
     for (Option& option : geometric) option.id -= kGeometricOptionBase;
     if (!geometric.empty()) {
       ThrowIfError(ValidateGHTOptionList(geometric));

@@ -9,9 +9,11 @@ using namespace Tracking;
 
 namespace {
 
-constexpr OpticalFlowStopRule_struct kDefaultStopRule{OVRA_FLOW_STOP_AFTER_ITERATIONS, 2, 0.01};
+constexpr OpticalFlowStopRule_struct kDefaultStopRule{
+    .mode = OVRA_FLOW_STOP_AFTER_ITERATIONS, .iterations = 2, .threshold = 0.01};
 constexpr OpticalFlowWindow_struct kDefaultWindow{15, 15};
-constexpr PyramidFlowOptions_struct kDefaultPyramid{4, 5, 17, 0.01};
+constexpr PyramidFlowOptions_struct kDefaultPyramid{
+    .levels = 4, .iterations = 5, .windowSize = 17, .threshold = 0.01};
 constexpr float kDefaultKernel[] = {1, 4, 6, 4, 1};
 constexpr RGB_struct kRed{0, 0, 255, 0};
 

@@ -147,6 +147,7 @@ void OpticalFlowLucasKanadeImpl(const DenseFlowImages& images, OpticalFlowWindow
                 kSizesDiffer);
     RequireVelocityTypes(images.velocityX, images.velocityY);
     ThrowUnless(IsWindowSize(window.columns) && IsWindowSize(window.rows), kFlowBadWindowSize);
+    // A region of several contours is ignored.
     const RectBounds rectangle =
         ProcessingRectangle(frame, GetROIContourCount(images.roi) == 1 ? images.roi : nullptr);
     ClearVelocities(images);

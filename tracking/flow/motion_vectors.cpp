@@ -23,7 +23,7 @@ void OverlayMotionVectorsImpl(GRImage_struct* image, const GRImage_struct* veloc
       const PointFloat sampled{float(x), float(y)};
       const PointFloat end{sampled.x + length * std::cos(angle) * style.scale,
                            sampled.y + length * std::sin(angle) * style.scale};
-      if (IsFinitePoint(end))
+      if (IsFinitePoint(end))  // the head sits at the sampled pixel
         OverlayArrowLine(image, {end, sampled}, style.colour, {}, style.group);
     }
   }

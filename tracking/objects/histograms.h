@@ -97,7 +97,7 @@ float HistogramSimilarity(const HistogramModel& a, const HistogramModel& b) {
   return float(sum * sum);
 }
 
-// Whether a step blends what it sees into the models.
+// Whether a step blends what it sees into the models: never with a minimum score.
 bool UpdatesModels(const MeanShiftOptions& options, int minimumScore);
 // Moves the model towards the candidate, unless they have nothing in common.
 void UpdateModelHistogram(HistogramModel& model, const HistogramModel& candidate, double rate);

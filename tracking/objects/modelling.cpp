@@ -155,7 +155,8 @@ ExtendedTrackedObjectRecord ModelObjectExtendedMeanShift(const GRImage_struct* f
 
 OwnedArray2D ObjectImage(const GRImage_struct* frame, const ROI_struct* roi) {
   const AutoGRImage straightened(frame->type);
-  ExtractTetragonImpl(frame, straightened, roi, {}, {/*interpolation=*/1, 0, 0, 0});
+  ExtractTetragonImpl(frame, straightened, roi, /*corners=*/{},
+                      {.interpolation = 1, .width = 0, .height = 0, .fill = 0});
   OwnedArray2D pixels;
   pixels.Load(straightened);
   return pixels;

@@ -28,7 +28,7 @@ struct TrackedObjectState {
   int32_t width = 0, height = 0;
   Point_struct centre{};  // only stored
   std::vector<float> weights;
-  ShapeCovariance shape;  // only stored
+  ShapeCovariance shape;  // no search reads it
 };
 
 struct TrackedObjectRecord {

@@ -50,7 +50,7 @@ double WithinHalfTurn(double degrees) {
 Point_struct EllipseReach(float l11, float l21, float l22) {
   PointFloat low{kTop<float>, kTop<float>}, high{kBottom<float>, kBottom<float>};
   float angle = 0;
-  for (int i = 0; i < 100; ++i, angle += 0.062831853f) {
+  for (int i = 0; i < 100; ++i, angle += 0.062831853f) {  // once around
     const float x = l11 * std::cos(angle), y = l21 * std::cos(angle) + l22 * std::sin(angle);
     low = {std::min(low.x, x), std::min(low.y, y)};
     high = {std::max(high.x, x), std::max(high.y, y)};

@@ -211,6 +211,7 @@ std::optional<Sighting> TrackObject(const GRImage_struct* frame,
       measured ? std::min(Saturate<int>(similarityAt(search.centre) * 1000.0 + 0.5), kPerfectScore)
                : 0;
   if (!measured || score < minimumScore) {
+    // The model follows the light even while the object is lost.
     if (UpdatesModels(options, minimumScore)) {
       UpdateModelHistogram(object.model, candidate.At(search.lastStart).Histograms(kernel),
                            options.updateRate);

@@ -62,8 +62,8 @@ class MatchContext4 {
   bool IsAngleInRanges(double degrees) const;
   // For a whole degree from 0 to 360.
   bool IsDegreeSearched(int degree) const { return wholeCircle_ || degrees_[degree]; }
-  // The middle of each sector that a range touches, the ends of the ranges, and those of `further`
-  // that lie in one: ascending, and each once.
+  // Of the middles of the sectors that a range touches, the ends of the ranges and `further`, those
+  // that lie in a range: ascending, and each once.
   std::vector<int> CoarseDegrees(std::vector<int> further) const;
 
  private:

@@ -29,7 +29,8 @@ bool DefersAngles(const Search& search) {
   constexpr int kSmallSide = 8;
   if (search.startLevel >= search.learnt.maximumLevel) return true;
   int side = std::min(search.learnt.width, search.learnt.height);
-  for (int level = 0; level < search.startLevel; ++level) side = side / 2 + side / 2 % 2;
+  for (int level = 0; level < search.startLevel; ++level)
+    side = side / 2 + side / 2 % 2;  // to even numbers, unlike the levels themselves
   return search.context.coarseAngleStep / 2 >= 2 && side <= kSmallSide;
 }
 
@@ -38,6 +39,7 @@ Candidates SearchStartLevel(const SearchLevel& level, size_t capacity) {
   constexpr int kLargerNeighbours = 2;
   const Search& search = level.search;
   float threshold = float(search.minimumScore * 0.5 / 1000);
+  // Up to 30 % of the samples may yet be left out.
   if (search.usesGradients() && search.context.tolerateOutliers) threshold = 70 * threshold / 100;
 
   StartLevelScores scores =
@@ -57,6 +59,7 @@ struct Plan {
 
 void Descend(Candidates& candidates, const SearchLevel& level, const Plan& plan, bool seeksAngles) {
   const Search& search = level.search;
+  // Grey values count the levels from the start, even if the template has higher ones.
   const int highest = search.usesGradients() ? search.learnt.maximumLevel : search.startLevel;
   KeepCarried(candidates, seeksAngles ? CarryRule::kCoarse : CarryRule::kTurned,
               highest - level.index, plan.wanted, search.minimumScore, search.context,
@@ -124,6 +127,7 @@ void TurnBestPlaces(Candidates& candidates, const SearchLevel& level) {
 void Finish(Candidates& candidates, const SearchLevel& level, int64_t wanted) {
   const MatchContext4& context = level.search.context;
   const LearntTemplate& learnt = level.search.learnt;
+  // A length that limits a squared distance, so only matches a few pixels apart are meant.
   const float closeness = float(std::min(learnt.width, learnt.height)) / 14;
   RemoveCloseMatches(candidates, closeness * (1 - context.overlapPercentage / 100));
   RemoveOverlappingMatches(candidates, context, learnt.width, learnt.height);

@@ -23,6 +23,7 @@ int64_t CarriedCount(int64_t held, CarryRule rule, int64_t requested, const Matc
   return std::min(held, std::max({count, requested, kFewest}));
 }
 
+// In pixels of the next finer level: on `level` itself it reaches twice as far as the settings say.
 float ClusterRadius(const MatchContext4& context, const LearntTemplate& learnt, int level) {
   const double shrink = 1 - context.overlapPercentage / 200, pixel = 1 << std::max(level - 1, 0);
   const double side = std::min(learnt.width, learnt.height);
@@ -36,6 +37,7 @@ float ClusterRadius(const MatchContext4& context, const LearntTemplate& learnt, 
 void KeepCarried(Candidates& candidates, CarryRule rule, int levelsDown, int64_t requested,
                  float minimumScore, const MatchContext4& context, size_t startCapacity) {
   if (candidates.empty()) return;
+  // Up to 30 % of the samples may yet be left out.
   if (rule != CarryRule::kShifted && context.tolerateOutliers)
     minimumScore = 70 * minimumScore / 100;
   const double share = rule == CarryRule::kCoarse ? std::min(0.8, 0.5 + 0.075 * levelsDown)

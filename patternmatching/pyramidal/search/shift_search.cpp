@@ -108,6 +108,7 @@ Candidates MatchShiftOnly(const Search& search) {
   for (int level = search.startLevel - 1; level >= 0; --level)
     Descend(candidates, {search, pyramid[level], level});
 
+  // A length that limits a squared distance, so only matches a few pixels apart are meant.
   RemoveCloseMatches(candidates, (learnt.width + learnt.height) / 14.0);
   RemoveOverlappingMatches(candidates, search.context, learnt.width, learnt.height);
   const TemplateLevel& finest = learnt.shift->levels[0];

@@ -9,7 +9,7 @@ std::vector<int> AngleRangeList(DegreeRange range) {
   ThrowUnless(std::min(lower, upper) >= -360 && std::max(lower, upper) <= 360, kBadAngleRange);
   ThrowUnless(lower <= upper, kAngleRangeReversed);
   if (lower == -180 && upper == 180) {
-    lower = -179;
+    lower = -179;  // -180 and 180 are one
   } else if (upper - lower >= 360) {
     lower = 0;
     upper = 360;

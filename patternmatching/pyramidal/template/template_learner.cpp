@@ -72,6 +72,7 @@ class Learner {
   }
 
   ShiftLevels LearnShiftLevels() const {
+    // Not OfMask: here a coarse pixel is masked for any part of it.
     const ImagePyramid masks(mask_, image_, pyramid_.top());
     ShiftLevels shift;
     for (int level = 0; level <= pyramid_.top(); ++level)

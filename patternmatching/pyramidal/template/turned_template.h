@@ -22,7 +22,7 @@ class TurnedPyramid {
  private:
   TurnedPyramid(const GRImage_struct* image, int degrees, int32_t fill, int top, int filterMode,
                 bool isMask)
-      : turned_(image->type, 0, 0, filterMode == kNoFilter ? 0 : 3) {
+      : turned_(image->type, 0, 0, /*border=*/filterMode == kNoFilter ? 0 : 3) {
     ThrowIfError(SetBitDepth(turned_, BitDepthOf(image)));
     RotateImageToBoundingBox(image, turned_, degrees, fill);
     pyramid_.emplace(isMask ? ImagePyramid::OfMask(turned_, image, top, filterMode)

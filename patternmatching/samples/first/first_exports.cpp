@@ -39,6 +39,7 @@ extern "C" void GW_SetupMatchPattern(GWHandle setup, uint32_t mode, int32_t mini
   GWCall(40030, error, {}, [&] {
     const CZRGWArray<uint8_t> bytes(setup);
     bytes->Reset();
+    // The host counts modes from 0.
     bytes->Assign(BytesOf(SetupMatchPatternImpl(
         mode + 1, minimumContrast, subpixel, HostElements<const RotationAngleRange>(angleRanges))));
   });

@@ -69,7 +69,7 @@ struct PhaseTables {
   FourierPair tables;
   PerAxis<Phasor> reference;
 
-  // Stored, but not used.
+  // Stored, but no search reads them.
   std::array<double, 4> reserved{};
   Profiles profiles;
   FourierPair magnitudeTables;

@@ -99,8 +99,8 @@ using SharedTemplate = std::shared_ptr<const SampledPatternTemplate>;
 // Of a U8 image. The mode is a learn mode.
 SharedTemplate LearnSampledTemplate(const GRImage_struct* image, uint32_t learnMode);
 
-// Attaches what it learns; after a failure the image has no pattern templates at all. `setup` is
-// empty, for shifts alone, or holds the learn mode.
+// Attaches what it learns; after a failure, but for a lack of memory, the image has no pattern
+// templates at all. `setup` is empty, for shifts alone, or holds the learn mode.
 void LearnPatternImpl(GRImage_struct* image, std::span<const uint8_t> setup);
 
 // kNoPatternTemplate without one.

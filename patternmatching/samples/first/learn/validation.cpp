@@ -87,6 +87,7 @@ void SampledPatternTemplate::Validate() const {
   const RectBounds bounds{0, 0, width, height};
   if (Learns(learnMode, kShiftBit)) {
     ThrowUnless(IsSound(shift, bounds), kPatternBadShiftData);
+    // Files may have one frequency more than learning tries.
     ThrowUnless(IsWithin(shift.refinement.frequency, kLowestFrequency, kHighestFrequency + 1) &&
                     IsSound(shift.refinement.window, width, height),
                 kPatternBadShiftRefinement);

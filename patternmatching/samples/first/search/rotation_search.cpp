@@ -21,7 +21,7 @@ class RotationMatcher {
 
   Matches Run() const {
     if (search_.setup.hasRanges && std::ranges::count(ring_.shifts, 0) == kRingSize) return {};
-    RingSearch scan = ring_;
+    RingSearch scan = ring_;  // an automatic contrast is for the scan alone
     if (scan.leastContrast == 0)
       scan.leastContrast =
           AutomaticContrast(search_.window, search_.learnt.greyRange, set_.ring.valueRange);

@@ -122,8 +122,9 @@ class PointChooser {
     part.windowSize = window > 1 ? window : 0;
     (window > 1 ? part.stableSamples : part.allSamples).points = points;
     part.contrast = int32_t(RangeOfU16(GreyValuesAt(pixels_, points)));
-    int usual = Limited(RoundSampleCount(area_ / 40, true), 36, 180);
-    if (edges_.edgePixelCount() < usual) usual = RoundSampleCount(edges_.edgePixelCount(), false);
+    int usual = Limited(RoundSampleCount(area_ / 40, /*nearest=*/true), 36, 180);
+    if (edges_.edgePixelCount() < usual)
+      usual = RoundSampleCount(edges_.edgePixelCount(), /*nearest=*/false);
     part.finalSamples.points = WithEdgeSamples(points, uniform.taken(), given, usual, counting);
     return part;
   }
@@ -165,10 +166,14 @@ class PointChooser {
   RingTemplateData2 RingTables(const LearnPatternRotationOptions& given) const {
     const int edgeCount =
         given.edgeCount == 0 && given.edgeFraction == 0 ? kDefaultCount : given.edgeCount;
-    const ShiftTemplateData2 tables =
-        ShiftTables({kDefaultWindow, given.firstCount, given.firstFraction, edgeCount,
-                     given.edgeFraction, 0, 0},
-                    {.rounds = true});
+    const ShiftTemplateData2 tables = ShiftTables({.window = kDefaultWindow,
+                                                   .firstCount = given.firstCount,
+                                                   .firstFraction = given.firstFraction,
+                                                   .edgeCount = edgeCount,
+                                                   .edgeFraction = given.edgeFraction,
+                                                   .subpixelCount = 0,
+                                                   .subpixelFraction = 0},
+                                                  {.rounds = true});
     return {SelectRingSamples2(), ToBeTurned(tables.gridSamples().points, kRingSize),
             ToBeTurned(tables.finalSamples.points, 360)};
   }

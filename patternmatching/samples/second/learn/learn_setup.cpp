@@ -36,6 +36,7 @@ bool AreSamplesValid(const auto& block, int64_t side, int64_t area) {
 
 void ApplyLearnOptions(LearnSetup2& setup, OptionSpan shiftOptions, OptionSpan rotationOptions,
                        bool allowsPrivate) {
+  // The last field of each block is private.
   const auto apply = [&](OptionSpan options, std::initializer_list<OptionField> fields) {
     ApplyOptions(options, {fields.begin(), fields.size() - !allowsPrivate}, kBadLearnSetup);
   };
@@ -107,6 +108,7 @@ LearnSetup2 LearnSetup2FromOptions(uint32_t learnMode, const LearnPatternAdvance
 
 LearnSetup2 LearnSetup2FromAngleRange(RotationAngleRange angles, OptionSpan options) {
   LearnSetup2 setup = DefaultLearnSetup2();
+  // They are numbered as for the rotation, and the shift has some of them too.
   ApplyLearnOptions(setup, Renumbered(options, {1, 2, 3, 5, 6, 8, 9}),
                     Renumbered(options, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}), /*allowsPrivate=*/false);
   return Finished(setup, IsUnturned(angles));

@@ -154,6 +154,7 @@ extern "C" void GW_RefineMatches(const GW_GRImage_struct* image,
 extern "C" void GW_SetupMatchPattern2(GWHandle setup, uint32_t mode, int32_t minimumContrast,
                                       int32_t subpixel, GWHandle ranges, GW_Error_struct* error) {
   RewriteSetup(402, setup, error, [&](auto) {
+    // The host counts modes from 0.
     return MatchSetup2(mode + 1, minimumContrast, subpixel,
                        HostElements<const RotationAngleRange>(ranges));
   });

@@ -174,6 +174,7 @@ MatchSetup2 BuildMatchSetup2FromAngleRanges(AngleRanges ranges, OptionSpan optio
     ApplyRotationMatchOptions2(setup, Renumbered(options, {0, 1, 2, 3, 4, 5, 6, 7, 8, 200}),
                                /*allowsPrivate=*/false);
   } else {
+    // They are numbered as for the rotation, and the shift has some of them too.
     ApplyShiftMatchOptions2(setup, Renumbered(options, {0, 1, 3, 4, 5, 6, 7, 200}));
   }
   setup.Validate();

@@ -199,9 +199,9 @@ class PartStream {
     ExchangeZeros(exchange_, offset);
     for (const SampleRow& row : table.rows) {
       Values<int16_t>(row.values, count, -kLargestValue, kLargestValue, kPatternBadRotationData);
-      ExchangeZeros(exchange_, (stride - rowBytes) & ~1u);
+      ExchangeZeros(exchange_, (stride - rowBytes) & ~1u);  // whole values
     }
-    ExchangeZeros(exchange_, kAlignment - 1);
+    ExchangeZeros(exchange_, kAlignment - 1);  // here whatever the offset
   }
 
   void Exchange(SampleRing& ring) {
