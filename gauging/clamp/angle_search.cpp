@@ -95,7 +95,7 @@ void KeepBetter(std::optional<ClampCandidate>& best, const ClampCandidate& other
 }  // namespace
 
 ClampCandidate SearchClampAngles(const Scene& scene, std::span<const HullVertex> hull) {
-  constexpr double kAngleStep = 0.5, kThinnest = 5;
+  constexpr double kAngleStep = 0.5, kThinnest = 5;  // degrees, pixels
   std::optional<ClampCandidate> narrowest;
   bool canClose = false;
   ForEachAntipodalPair(hull, [&](const HullVertex& a, const HullVertex& b) {

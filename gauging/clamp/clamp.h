@@ -10,8 +10,16 @@ enum class ClampRefinement { kProbes, kStraightEdges };
 
 struct ClampOptions {
   CoordinateSystem reference{}, measurement{};
-  CurveOptions curves{OVRA_CURVES_EDGE, 75, OVRA_CURVE_FILTER_FINE, 10, 10, 10, 5, false, false};
-  MaxClampSettings settings{5, 0, 0};
+  CurveOptions curves{.mode = OVRA_CURVES_EDGE,
+                      .edgeThreshold = 75,
+                      .filterSize = OVRA_CURVE_FILTER_FINE,
+                      .minimumLength = 10,
+                      .rowStep = 10,
+                      .columnStep = 10,
+                      .maximumEndGap = 5,
+                      .closedOnly = false,
+                      .subpixel = false};
+  MaxClampSettings settings{.angleRange = 5, .firstPolarity = 0, .secondPolarity = 0};
   ClampOverlaySettings overlay{.showSearchArea = false,
                                .showCurves = false,
                                .showClampPoints = false,

@@ -65,7 +65,8 @@ KERNEL_INLINE float VertexOffset(float before, float at, float after) {
 }
 
 // `derivative` gets a value for each place of the kernel in the profile, between two zeros. Sample
-// is float or int32_t, whose sums wrap.
+// is float or int32_t, whose sums wrap. With `maskInvalidSamples` the value is 0 where the kernel
+// meets a -1, with which path_profile.h marks a point outside the image.
 template <class Sample>
 void FilterProfile(std::span<const Sample> profile, uint32_t kernelSize, bool maskInvalidSamples,
                    std::vector<float>& derivative);

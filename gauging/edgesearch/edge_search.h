@@ -18,8 +18,14 @@
 #include "geometry/sampling/pixel_pairs.h"
 #include "ovra/edge_tool.h"
 
-inline constexpr EdgeOptions kDefaultEdgeOptions{OVRA_POLARITY_ALL,  3, 3, 10, 4,
-                                                 OVRA_COLUMNS_MEDIAN};
+inline constexpr EdgeOptions kDefaultEdgeOptions{
+    .polarity = OVRA_POLARITY_ALL,
+    .kernelSize = 3,
+    .width = 3,
+    .minThreshold = 10,
+    .interpolationType = 4,
+    .columnProcessingMode = OVRA_COLUMNS_MEDIAN,
+};
 
 // Where a search runs. Without a length it finds nothing.
 struct SearchSegment {
@@ -39,7 +45,8 @@ struct EdgeRecord {
   double signedStrength;  // with the sign of the derivative
   uint32_t profileIndex;  // of the sample, counted from the start of the kernel's margin
   float subPixelOffset;   // from that sample
-  float distanceToNext;   // for the last edge the length searched; 0 under a calibration
+  // For the last edge the length searched; 0 under a calibration and along a list of points.
+  float distanceToNext;
 };
 
 inline constexpr uint32_t kStopAtFirstEdge = 0, kFindAllEdges = 2;
@@ -53,9 +60,9 @@ struct EdgeSearchSettings {
   // Above 0, neighbouring extrema that differ by less are merged, the ends of the path cannot be
   // edges, and a first edge stands once the derivative has moved this far from it.
   float hysteresis = 0;
-  uint64_t width = 3;    // lines; fewer are taken where the image ends
-  uint32_t lineGap = 0;  // pixels left out between two lines
-  uint32_t interpolation = 1;
+  uint64_t width = 3;          // lines; fewer are taken where the image ends
+  uint32_t lineGap = 0;        // pixels left out between two lines
+  uint32_t interpolation = 1;  // as EdgeOptions::interpolationType
   uint32_t lineCombination = OVRA_COLUMNS_AVERAGE;
   uint32_t searchMode = kFindAllEdges;
   bool subPixel = true;

@@ -6,7 +6,7 @@
 namespace {
 
 float StepLength(PointFloat from, PointFloat to) {
-  constexpr float kDiagonal = 1.4142137f;
+  constexpr float kDiagonal = 1.4142137f;  // the float above the root of 2
   const float dx = std::abs(to.x - from.x), dy = std::abs(to.y - from.y);
   if (dx == 0 || dy == 0) return dx + dy;
   return dx == 1 && dy == 1 ? kDiagonal : SegmentLength(from, to);

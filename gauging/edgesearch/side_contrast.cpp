@@ -13,7 +13,7 @@ Status ProbeSideContrast(const GRImage_struct* image, PointFloat across, PointFl
     search.SetKernelSize(5);
     search.SetWidth(Saturate<uint32_t>(quarter) | 1);
     search.minThreshold = float(minThreshold);
-    search.interpolation = 0;
+    search.interpolation = kZeroOrder;
     for (const float share : {0.25f, 0.75f}) {
       const PointFloat onSide = MovedAlong(start, {end.x - start.x, end.y - start.y}, share);
       search.FindEdges(image,

@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr EdgeFitOptions kDefaultFitOptions{3, 3, OVRA_PROCESS_FIRST};
+constexpr EdgeFitOptions kDefaultFitOptions{
+    .maxPixelRadius = 3, .stepSize = 3, .process = OVRA_PROCESS_FIRST};
 
 std::string_view GroupOf(const char* name) { return name ? name : ""; }
 std::string_view GroupOf(GWHandle name) { return HostString(name); }
@@ -252,6 +253,7 @@ extern "C" void GW_FindCircularEdge2(GW_GRImage_struct* image, const GW_ROI* roi
                                      const GW_FindEdgeOptions* options, uint32_t maxPixelRadius,
                                      uint32_t* pointCount, double step, uint32_t process,
                                      CircularEdgeResult* result, GW_Error_struct* error) {
+  // Without an image the failure goes by the number of GW_FindCircularEdge.
   const uint32_t id = image && IsImage(image->image) ? 624 : 40445;
   HostFindShape<FindCircularEdgeImpl>(id, image, roi, reference, measurement, options,
                                       {maxPixelRadius, step, process}, pointCount, result, error);

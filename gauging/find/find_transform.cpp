@@ -15,6 +15,7 @@ struct TransformMode {
   double addedAngle;
   int32_t RectBounds::*farSide;  // where the primary axis ends
 };
+// By FindTransformMode_enum.
 constexpr TransformMode kModes[] = {
     {OVRA_LEFT_TO_RIGHT, OVRA_BOTTOM_TO_TOP, 0, &RectBounds::top},
     {OVRA_LEFT_TO_RIGHT, OVRA_TOP_TO_BOTTOM, 0, &RectBounds::bottom},
@@ -140,7 +141,7 @@ class TransformFinder {
     const PointFloat origin = CornerOf(image_, first, second);
     ThrowUnless(IsFinitePoint(origin), kNoSecondaryEdge);
     const double angle = TurnOf(first, mode.primary) + mode.addedAngle;
-    outputs_.measurement = {origin, float(angle), modeNumber % 2};
+    outputs_.measurement = {origin, float(angle), /*axisOrientation=*/modeNumber % 2};
     SetIfGiven(outputs_.reference, outputs_.measurement);
 
     const double radians = angle / kDecimalDegreesPerRadian;

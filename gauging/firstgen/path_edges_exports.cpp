@@ -147,6 +147,7 @@ extern "C" CaliperReport* ovraCaliperTool(const GRImage_struct* image, const Poi
   SetIfGiven(pairCount, 0);
   return CCallReturning(477, {Read(image), NotNull(points, edgeOptions, options)}, [&] {
     ProfileEdgeOptions edge = ProfileEdgeOptions::Of(*edgeOptions);
+    // The caliper knows no derivative peak.
     if (uint32_t(edgeOptions->interpolation) > OVRA_LOCATE_CUBIC_SPLINE)
       edge.interpolation = ProfileEdgeOptions::kCubicSpline;
     const auto pairs = CaliperToolImpl(image, CallerElements(points, count), edge, *options);
@@ -163,6 +164,7 @@ extern "C" void GW_CaliperTool(const GW_GRImage_struct* image, GWHandle path,
                                GWHandle pairs, GWHandle points, int32_t* count,
                                GW_Error_struct* error) {
   GWCall(201, error, {Read(image), NotNull(subpixel, parameters, options)}, [&](auto* source) {
+    // A factor other than 0 counts 2 more here.
     const int32_t factor = subpixel->factor ? Saturate<int32_t>(int64_t{subpixel->factor} + 2) : 0;
     const auto edge = ProfileEdgeOptions::Of(*parameters, {subpixel->interpolation, factor});
     const auto found = CaliperToolImpl(source, HostPath(path), edge, *options);

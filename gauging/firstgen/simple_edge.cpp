@@ -18,6 +18,7 @@ class Fixed {
   friend Fixed operator-(Fixed a, Fixed b) { return {a.raw_ - b.raw_, Raw{}}; }
   friend Fixed operator*(Fixed a, Fixed b) { return {std::floor(a.raw_ * b.raw_ / kOne), Raw{}}; }
   friend Fixed operator/(Fixed a, Fixed b) {
+    // Over 0 all bits are set, which reads as -1, unless `a` is 0 too.
     if (b.raw_ == 0) return {a.raw_ == 0 ? 0. : -1., Raw{}};
     return {std::trunc(a.raw_ * kOne / b.raw_), Raw{}};
   }
@@ -137,7 +138,7 @@ std::vector<PointFloat> SimpleEdgeImpl(const GRImage_struct* image,
     for (auto sample = addNext(0); sample;) sample = addNext(*sample + 1);
     return edges;
   }
-  addNext(1);
+  addNext(1);  // unlike the search for all edges, these two leave out the pixel at their end
   if (options.process == OVRA_SELECT_FIRST_AND_LAST_EDGE) {
     std::ranges::reverse(search.profile);
     std::ranges::reverse(search.path);

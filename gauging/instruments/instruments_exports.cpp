@@ -87,7 +87,10 @@ extern "C" int ovraFindLCDSegments(ROI_struct* roi, const GRImage_struct* image,
 extern "C" void GW_CalibrateLCD(const GW_GRImage_struct* image, const GW_ROI* roi, uint32_t mode,
                                 float threshold, GW_ROI* digits, GW_Error_struct* error) {
   GWCall(96, error, {Read(image), NotNull(digits)}, [&](auto* source) {
-    return ConvertToGWROI(CalibrateLCDImpl(source, AutoROI(roi), {mode, threshold, 0, 0}), digits);
+    return ConvertToGWROI(
+        CalibrateLCDImpl(source, AutoROI(roi),
+                         {mode, threshold, /*signOption=*/0, /*decimalPointOption=*/0}),
+        digits);
   });
 }
 
@@ -123,8 +126,8 @@ extern "C" void GW_ReadSingleDigitLCD(const GW_GRImage_struct* image, const GW_R
                                       GWHandle text, float* value, GW_LCDSegments* segments,
                                       GW_Error_struct* error) {
   GWCall(98, error, {Read(image)}, [&](auto* source) {
-    const LCDReading reading =
-        ReadSingleDigitImpl(source, AutoROI(roi), {mode, threshold, 0, decimalPointOption});
+    const LCDReading reading = ReadSingleDigitImpl(
+        source, AutoROI(roi), {mode, threshold, /*signOption=*/0, decimalPointOption});
     CZRGWArray<char>(text)->Assign(reading.text);
     SetIfGiven(value, reading.value);
     SetIfGiven(segments, HostSegmentsOf(reading.segments.front()));

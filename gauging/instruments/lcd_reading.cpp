@@ -45,6 +45,7 @@ class DisplayReader {
     ThrowUnless(IsGrey(image->type), kTypeNotSupported);
   }
 
+  // Looks in the middle of the place before the first digit.
   void AddSign(const DigitBox& firstDigit) {
     const auto [left, top] = firstDigit.a;
     const int64_t width = firstDigit.b.x - left, margin = (firstDigit.c.y - top) / 3;

@@ -110,7 +110,7 @@ Status ROIProfileImpl(const GRImage_struct* image, const ROI_struct* roi, Profil
 
     ProfileReport profile;
     ProfileAlong(image, walk.path(), profile);
-    if (profile.minimum > profile.maximum) {
+    if (profile.minimum > profile.maximum) {  // no pixel counts
       profile.minimum = 1e38f;
       profile.maximum = -1e38f;
     }

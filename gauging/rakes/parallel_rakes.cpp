@@ -41,7 +41,7 @@ EdgeSearchSettings SearchSettingsOf(const GRImage_struct* image, const RakeSetti
 // fetching it again takes longer than the search. It keeps as much as it has once seen in one
 // block.
 void AnnounceSmallBlocks(double bytes) {
-  constexpr double kMostKept = 30 << 20;
+  constexpr double kMostKept = 30 << 20;  // from a block beyond 32 MB it learns nothing
   void* block;
   if (AllocateMemory(&block, uint64_t(Limited(bytes, 0.0, kMostKept))) == kSuccess)
     (void)DisposeMemory(block);

@@ -39,7 +39,7 @@ double AngledSearch::StrengthAt(const EdgeInfo& edge, double angle) {
 
 double AngledSearch::RefineCandidateAngle(EdgeInfo& edge, const double start, AngleWindow window,
                                           double tolerance) {
-  constexpr int kMostSteps = 11;
+  constexpr int kMostSteps = 11;  // an edge that still grows then keeps the angle it had
   double angle = start;
   const auto probe = [&](double at) {
     return at >= window.low && at <= window.high ? StrengthAt(edge, at) : 0;

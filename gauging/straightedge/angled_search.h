@@ -27,8 +27,8 @@ class AngledSearch {
   // Leaves its results in `search`.
   Line SearchBandAtAngle(double angle, PointFloat centre, double halfLength);
 
-  // The angle, climbing from `angle` in steps down to `tolerance` degrees, at which the edge is
-  // strongest. The edge receives that strength.
+  // The angle at which the edge is strongest, climbing from `angle` in ever finer steps until they
+  // are half of `tolerance` degrees or less. The edge receives that strength.
   double RefineCandidateAngle(EdgeInfo& edge, double angle, AngleWindow window, double tolerance);
 
   EdgeSearch search;

@@ -201,16 +201,16 @@ class Projection {
         scorer.MeasureLineScore(image_, segment, band_.polarity, search_.direction);
     if (score < options_.minScore || score > options_.maxScore) return {};
     const double angle = ToDegrees(baseAngle_ * kDecimalRadiansPerDegree - bin.angle);
-    return FoundLine{{segment.start,
-                      segment.end,
-                      {},
-                      {},
-                      0,
-                      angle,
-                      score,
-                      0,
-                      EdgeSignalToNoise(edge),
-                      /*conversionOk=*/1},
+    return FoundLine{{.start = segment.start,
+                      .end = segment.end,
+                      .realStart = {},
+                      .realEnd = {},
+                      .angle = 0,
+                      .realAngle = angle,
+                      .score = score,
+                      .fitError = 0,
+                      .averageSNR = EdgeSignalToNoise(edge),
+                      .conversionOk = 1},
                      {edge}};
   }
 

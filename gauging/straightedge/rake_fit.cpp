@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr LineFitOptions kFitOptions{990, 3, 200};
+constexpr LineFitOptions kFitOptions{.minimumScore = 990, .pixelRadius = 3, .maxIterations = 200};
 
 // Degrees in [0, 180), clockwise on the screen.
 double AngleOf(const LineEquation& line) {
@@ -60,15 +60,15 @@ FoundLines FitLineThroughRakeEdges(const GRImage_struct* image, const ROI_struct
 
   std::vector<EdgeInfo> used;
   for (const int32_t index : kept) used.push_back(edges[index]);
-  return {{{segment.start,
-            segment.end,
-            {},
-            {},
-            0,
-            angle,
-            score,
-            fit.error / double(edges.size()),
-            MeanSignalToNoise(used),
-            /*conversionOk=*/1},
+  return {{{.start = segment.start,
+            .end = segment.end,
+            .realStart = {},
+            .realEnd = {},
+            .angle = 0,
+            .realAngle = angle,
+            .score = score,
+            .fitError = fit.error / double(edges.size()),
+            .averageSNR = MeanSignalToNoise(used),
+            .conversionOk = 1},
            used}};
 }

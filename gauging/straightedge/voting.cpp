@@ -184,16 +184,16 @@ class Ballot {
 
   FoundLine LineOf(const Candidate& candidate, double scoreLeftOut) {
     const auto& [segment, score, peak] = candidate;
-    FoundLine found{{segment.start,
-                     segment.end,
-                     {},
-                     {},
-                     0,
-                     AngleAt(peak.angleStep),
-                     score,
-                     0,
-                     SignalToNoise(score, scoreLeftOut),
-                     /*conversionOk=*/1},
+    FoundLine found{{.start = segment.start,
+                     .end = segment.end,
+                     .realStart = {},
+                     .realEnd = {},
+                     .angle = 0,
+                     .realAngle = AngleAt(peak.angleStep),
+                     .score = score,
+                     .fitError = 0,
+                     .averageSNR = SignalToNoise(score, scoreLeftOut),
+                     .conversionOk = 1},
                     {}};
     FindCells(voters_, NormalAt(peak.angleStep), cells_.data());
     for (size_t i = 0; i < cells_.size(); ++i) {

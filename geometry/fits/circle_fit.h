@@ -8,7 +8,8 @@
 #include "frame/objects/typed_array.h"
 #include "ovra/fits.h"
 
-inline constexpr CircleFitOptions kDefaultCircleFitOptions{0, 500, 3, 500};
+inline constexpr CircleFitOptions kDefaultCircleFitOptions{
+    .rejectOutliers = 0, .minimumScore = 500, .pixelRadius = 3, .maxIterations = 500};
 
 struct CircleFit : CircleFitBasicReport {
   bool valid;          // the score reached the minimum

@@ -51,7 +51,7 @@ struct EllipseSearch {
   static EllipseModel Fitted(std::span<const PointDouble> points) {
     return FitEllipseDirect(points);
   }
-  // Falls from all points to half of them by trial 1501; results depend on it.
+  // Falls from all points to half of them by trial 1502; results depend on it.
   static double EnoughAt(int32_t trial) {
     return std::max(0.5, 1 - 0.5 * std::sqrt(std::sqrt(std::max(trial - 5, 0) / 1496.25)));
   }

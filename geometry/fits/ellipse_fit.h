@@ -8,7 +8,8 @@
 #include "frame/objects/typed_array.h"
 #include "ovra/fits.h"
 
-inline constexpr FitEllipseOptions kDefaultEllipseFitOptions{0, 500, 3, 500};
+inline constexpr FitEllipseOptions kDefaultEllipseFitOptions{
+    .rejectOutliers = 0, .minimumScore = 500, .pixelRadius = 3, .maxIterations = 500};
 
 struct EllipseFit : FittedEllipse {
   double error;

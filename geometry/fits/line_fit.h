@@ -9,7 +9,8 @@
 #include "frame/objects/typed_array.h"
 #include "ovra/fits.h"
 
-inline constexpr LineFitOptions kDefaultLineFitOptions{900, 3, 0};
+inline constexpr LineFitOptions kDefaultLineFitOptions{
+    .minimumScore = 900, .pixelRadius = 3, .maxIterations = 0};
 
 struct LineFit {
   LineFloat segment;

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int kPixelsPerStray = 1000, kMostStrays = 50;  // fewer than a part of 8 x 8 pixels has
-constexpr int kNoShift = -1;
+constexpr int kNoShift = -1;  // is limited to 0; a 0 itself would ask for the bit depth's scaling
 
 struct IntegerRange {
   int low, high;

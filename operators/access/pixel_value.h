@@ -22,7 +22,7 @@ T StoredPixel(const PixelValue& value) {
 
 // A point outside the image is kOutsideImage. Pixels are written as StoredPixel gives them.
 
-// Writes only as many bytes of `value` as the member for the image's type has.
+// Getting a pixel writes only as many bytes of `value` as the member for the image's type has.
 Status GetPixelImpl(const GRImage_struct* image, Point_struct point, PixelValue* value);
 Status SetPixelImpl(GRImage_struct* image, Point_struct point, const PixelValue& value);
 // `mask` is U8, or null for the whole image.

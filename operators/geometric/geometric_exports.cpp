@@ -93,7 +93,9 @@ extern "C" int ovraTranspose(GRImage_struct* destination, const GRImage_struct* 
 extern "C" int ovraView3D(GRImage_struct* destination, GRImage_struct* source,
                           const View3DSetup_struct* options) {
   return CCall(390, {Write(source), Write(destination)}, [&] {
-    if (!options) return View3DImpl(source, destination, 2, 64, /*direction=*/0, nullptr);
+    if (!options)
+      return View3DImpl(source, destination, /*sizeReduction=*/2, /*maxHeight=*/64,
+                        /*direction=*/0, /*appearance=*/nullptr);
     ThrowUnless(options->plane <= OVRA_VIEW3D_PHASE, kView3dBadPlane);
     ThrowUnless(options->direction <= 3, kView3dBadDirection);
     const View3DAppearance appearance{options->alpha, options->beta, options->border,

@@ -42,7 +42,8 @@ RectBounds RectangleOf(const ROI_struct* roi) {
 Quadrangle QuadrangleOf(const ROI_struct* roi) {
   ThrowUnless(GetROIContourCount(roi) > 0, kBadRegion);
   const ROIContour_struct* contour = roi->first;
-  ThrowUnless(contour->kind == OVRA_CONTOUR_POLYGON && GetROIContourPointCount(contour) == 10,
+  // Four corners and the closing point.
+  ThrowUnless(contour->kind == OVRA_CONTOUR_POLYGON && ContourWords(contour).size() == 10,
               kBadRegion);
   Quadrangle corners;
   std::ranges::transform(ContourPoints(contour).first(4), corners.begin(), PixelCentre);

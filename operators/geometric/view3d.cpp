@@ -15,7 +15,8 @@
 namespace {
 
 constexpr int kMaxBarHeight = 256;
-constexpr View3DAppearance kDefaultAppearance{30, 30, 20, 85, OVRA_VIEW3D_MAGNITUDE};
+constexpr View3DAppearance kDefaultAppearance{
+    .alpha = 30, .beta = 30, .border = 20, .background = 85, .plane = OVRA_VIEW3D_MAGNITUDE};
 
 // NaN gives the flattest angle.
 float LimitedAngle(float degrees) { return Limited(degrees, 15.f, 45.f); }

@@ -25,7 +25,7 @@ class CurveTracer {
     ForEachSetPixel([&](uint8_t* pixel) {
       if ((pixel[-1] || pixel[1]) && (pixel[-width_] || pixel[width_])) *pixel = 0;
     });
-    // No walk reaches a pixel without neighbours, so such pixels need no pass of their own.
+    // No walk reaches a pixel without neighbours; the third pass clears them all.
     ForEachSetPixel([&](uint8_t* pixel) {
       if (NeighbourCount(pixel) == 1) Walk(pixel, segments);
     });

@@ -21,6 +21,6 @@ Status BCGLookupImpl(const GRImage_struct* source, const GRImage_struct* mask,
                      GRImage_struct* destination, const BCGParameters& parameters);
 
 // A U8 pixel becomes 255 - pixel. The other grey types are reflected within the range of the whole
-// source; their destination keeps its attributes, and its pixels too if the mask misses the source.
+// source; a mask that misses it leaves their destination as it is.
 Status InverseImpl(const GRImage_struct* source, const GRImage_struct* mask,
                    GRImage_struct* destination);

@@ -73,6 +73,7 @@ void TransformIntegers(const PixelOperationRecord& record, const Stretch& s) {
     table[uint16_t(value)] = int16_t(int(value < int(s.high) ? s.bottom : s.top));
 
   const int count = int((1 - s.low) + s.high), first = StartsAtOne(s.method);
+  // The square root, too, reaches the top at `count`, which is a step beyond its last level.
   const int end = first || s.method == OVRA_TRANSFORM_SQRT ? count : count - 1;
   const double offset = s.bottom + (s.method == OVRA_TRANSFORM_LINEAR ? 0 : 0.5);
   if (count > 1) {

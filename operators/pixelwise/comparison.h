@@ -8,5 +8,6 @@ Status CompareOperatorImpl(const GRImage_struct* source, const GRImage_struct* o
                            GRImage_struct* destination, float constant, PixelOperation operation,
                            bool allowPromotion = false);
 
-// Runs a filled record. An operation of another family does nothing.
+// Against the sound of its name, this runs a filled record. An operation of another family does
+// nothing.
 Status CopyCompareOperatorArgs(const PixelOperationRecord& record);

@@ -6,6 +6,7 @@
 #include "operators/statistics/quantify.h"
 
 // For a calibration that is not linear: sets the area of each region with pixels to the real-world
-// area of its label's particles, and clears `calibrationValid` where that does not hold.
+// area of its label's particles, and clears `calibrationValid` where that does not hold. Defined in
+// calibration/region_areas.cpp.
 Status QuantifyRegionAreasCalibrated(const GRImage_struct* labels, const ImageCalibrationView& view,
                                      std::span<QuantifyReport2> regions);
