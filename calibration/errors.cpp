@@ -88,8 +88,9 @@ std::shared_ptr<ErrorMap> MapOfPerspectives(const CalibrationData& data,
   const bool hasSteps = data.mapping.HasLearntPlane() && data.mapping.HasLens();
   const PointDouble scale = hasSteps ? data.mapping.transform.scale : PointDouble{1, 1};
   const auto map = NewMap(data, 0);
+  constexpr size_t kCostOfPixel = 64;
   const size_t width = data.grid.width;
-  ParallelRows(data.grid.height, width * 64, [&](int begin, int end) {
+  ParallelRows(data.grid.height, width * kCostOfPixel, [&](int begin, int end) {
     Points pixels(width), errors;
     for (int y = begin; y < end; ++y) {
       MakePoints(pixels, [y](int x) { return PixelCentre({x, y}); });
@@ -116,8 +117,9 @@ std::shared_ptr<ErrorMap> MapOfMicroplanes(const CalibrationData& data) {
   const auto map = NewMap(data, kOutsideRegion);
   if (!data.calibrationRegion) return map;
   const MicroplaneMapping& mapping = *data.mapping.microplane;
+  constexpr size_t kCostOfPixel = 256;
   const size_t width = data.grid.width;
-  ParallelRows(data.grid.height, width * 256, [&](int begin, int end) {
+  ParallelRows(data.grid.height, width * kCostOfPixel, [&](int begin, int end) {
     for (int y = begin; y < end; ++y) {
       for (int x = 0; x < data.grid.width; ++x) {
         const PointDouble p = PixelCentre({x, y});

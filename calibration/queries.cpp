@@ -10,13 +10,16 @@ AutoROI RegionForCaller(const Region& region, Point_struct corner) {
                   {Saturate<int32_t>(-int64_t{corner.x}), Saturate<int32_t>(-int64_t{corner.y})});
 }
 
-// A corrected image of the first generation is reported as the simple calibration that it equals.
+// A corrected image of the first generation reports the grid and the axes of a simple calibration
+// that equals it.
 void DescribeCorrected(const CorrectedImageMapping& mapping, PointDouble shift,
                        CalibrationInfo& info) {
-  info.system = {ToFloat(-1 * mapping.origin / mapping.scale - shift), 0, 1};
+  info.system = {ToFloat(-1 * mapping.origin / mapping.scale - shift), /*angle=*/0,
+                 /*axisOrientation=*/1};
   info.grid = {float(mapping.scale), float(mapping.scale), mapping.unit};
   info.range = {0, 180};
-  info.options = {OVRA_CALIBRATION_CORRECTED, OVRA_SCALE_TO_FIT, OVRA_REGION_USER, 0, 0};
+  info.options = {OVRA_CALIBRATION_CORRECTED, OVRA_SCALE_TO_FIT, OVRA_REGION_USER,
+                  /*learnErrorMap=*/0, /*learnTable=*/0};
 }
 
 }  // namespace

@@ -70,7 +70,11 @@ void SetImageScale(GRImage_struct* image, uint32_t unit, PointDouble step) {
 
 void SetSimpleCalibrationImpl(GRImage_struct* image, AxisInfo axis, uint32_t scalingMethod,
                               const CalibrationGridRecord& grid, bool learnTable) {
-  const CalibrationLearnOptions options = {0, scalingMethod, OVRA_REGION_USER, 0, 0};
+  const CalibrationLearnOptions options = {.mode = 0,  // the kind of the data stands for it
+                                           .scalingMethod = scalingMethod,
+                                           .correctionRegion = OVRA_REGION_USER,
+                                           .learnErrorMap = 0,
+                                           .learnTable = 0};
   CheckCorrectionOptions(options);
   CheckUnit(grid.unit);
   CheckAxis(axis);
@@ -184,7 +188,11 @@ void SetAxisInfoByReferencePointsImpl(GRImage_struct* image, std::span<const Poi
 void CorrectionLearnSetupImpl(GRImage_struct* image, const CorrectionLearnSetup& setup,
                               const ROI_struct* roi, Frame frame) {
   ChangeModel(image, [&](CalibrationData& data, const ImageCalibration& old) {
-    data.options = {0, setup.scalingMethod, setup.correctionRegion, 0, uint32_t(setup.learnTable)};
+    data.options = {.mode = 0,
+                    .scalingMethod = setup.scalingMethod,
+                    .correctionRegion = setup.correctionRegion,
+                    .learnErrorMap = 0,
+                    .learnTable = uint32_t(setup.learnTable)};
     CheckCorrectionOptions(data.options);
     const AutoROI shifted = MovedROI(roi, old.corner());
     ValidateCalibrationROI(shifted, data.grid.width, data.grid.height);

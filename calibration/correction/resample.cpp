@@ -137,6 +137,7 @@ void Resample(const CalibrationData& data, const Resampling& resampling, T fill,
   const Plane<T> out = WritablePixelsOf<PixelBits<T>>(destination);
   const bool bilinear = resampling.bilinear && in.width > 1 && in.height > 1;
   const PointDouble last = PixelCentre({in.width - 1, in.height - 1});
+  // A blend also reads the next column and row.
   const PointDouble limit = bilinear ? last - PointDouble{kMargin, kMargin} : last;
   const RegionFilter regions(data, resampling);
   const Points* table = data.table.sources.get();

@@ -16,6 +16,7 @@ using Kind = CalibrationKind;
 using Points = std::vector<PointDouble>;
 
 inline constexpr uint32_t kLastUnit = 12;
+inline constexpr DistortionOptions kDefaultDistortion = {.form = 0, .radial = 1, .tangential = 1};
 
 struct CalibrationGridRecord {
   PointDouble step = {1, 1};
@@ -35,7 +36,7 @@ struct CorrectionTable {
 
 struct ErrorReport {
   std::shared_ptr<const std::vector<float>> map;  // null, or a value for each pixel
-  double quality = 0;
+  double quality = 0;                             // 0 to 1000, of the first generation
   ErrorStatistics statistics = {};
 };
 
@@ -122,7 +123,7 @@ class CalibrationData final : public CalibrationSource {
   // Of models only.
   PointDouble axisReference = {0, 0};  // a pixel on the x axis
   Frame correctionFrame = Frame::kRealWorld;
-  DistortionOptions distortion = {0, 1, 1};
+  DistortionOptions distortion = kDefaultDistortion;
   Camera camera;
   bool pixelUnits = true;         // a polynomial lens counts in pixels, not in focal lengths
   bool simpleBehindLens = false;  // the kind was simple before a lens began to collect its views

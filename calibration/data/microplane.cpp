@@ -65,6 +65,7 @@ void LocalPlaneSet::BuildSearch(const Box& area) {
 uint32_t LocalPlaneSet::FindNearestPoint(PointDouble position) const {
   const double i = position.x * grid.inverseCellSize.x + grid.offset.x;
   const double j = position.y * grid.inverseCellSize.y + grid.offset.y;
+  // Truncation takes a position less than a cell before the grid to its first cell.
   if (!(i > -1 && i < grid.columns && j > -1 && j < grid.rows))
     return IsFinitePoint(position) ? index.Nearest(position).index : 0;
   Neighbour best = {kTop<double>, 0};

@@ -37,9 +37,9 @@ struct LocalPlaneSet {
 struct LocalPlaneFit {
   PointDouble variance;
   std::array<double, 9> normalInverse;
-  PointDouble goodness;
-  double t;
-  uint32_t rows;
+  PointDouble goodness;  // about the share of the scatter that the plane explains
+  double t;              // PredictionFactor
+  uint32_t rows;         // that were fitted
 };
 
 struct MicroplaneMapping {

@@ -7,7 +7,8 @@ namespace Calibration {
 
 RegionHolder::RegionHolder(const ROI_struct* roi) {
   ThrowIfError(CopyROI(roi, roi_));
-  ThrowIfError(ROIToMaskImpl2(mask_, kSizeOfRegion, kSizeOfRegion, roi_, 255, 0));
+  ThrowIfError(
+      ROIToMaskImpl2(mask_, kSizeOfRegion, kSizeOfRegion, roi_, /*inside=*/255, /*outside=*/0));
 }
 
 Box RegionHolder::box() const {

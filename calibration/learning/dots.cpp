@@ -141,7 +141,7 @@ std::vector<GridPlace> NumberMostDots(const Points& dots) {
 
 std::vector<GridDot> ExtractGridDots(const GRImage_struct* image, const ROI_struct* roi,
                                      DotRange range, bool onlyWholeDots) {
-  constexpr double kNeverASpeck = 6 * std::numbers::pi * std::numbers::pi;
+  constexpr double kNeverASpeck = 6 * std::numbers::pi * std::numbers::pi;  // pixels
   ThrowUnless(IsInteger(image->type), kTypeNotSupported);
   const AutoGRImage binary(image->type);
   ThrowIfError(ThresholdImpl(image, binary, {range.minimum, range.maximum, 1, true}));

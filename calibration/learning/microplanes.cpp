@@ -108,9 +108,11 @@ Region WithoutSmallGaps(const ROI_struct* shapes) {
   constexpr int kLargestGap = 100;
   if (GetROIContourCount(shapes) == 0) return nullptr;
   const AutoGRImage mask(OVRA_IMAGE_U8, 0, 0, /*border=*/1);
-  ThrowIfError(ROIToMaskImpl2(mask, kSizeOfRegion, kSizeOfRegion, shapes, 0, 1));
+  ThrowIfError(
+      ROIToMaskImpl2(mask, kSizeOfRegion, kSizeOfRegion, shapes, /*inside=*/0, /*outside=*/1));
   const ParticleEncoding gaps(mask, {});
-  ThrowIfError(ROIToMaskImpl2(mask, kSizeOfRegion, kSizeOfRegion, shapes, 1, 0));
+  ThrowIfError(
+      ROIToMaskImpl2(mask, kSizeOfRegion, kSizeOfRegion, shapes, /*inside=*/1, /*outside=*/0));
   const auto pixels = WritablePixelsOf<PixelU8>(mask);
   for (int32_t gap = 0; gap < gaps.count(); ++gap) {
     if (PixelCountOf(gaps.particles()[gap]) > kLargestGap) continue;

@@ -35,7 +35,7 @@ TargetView ViewOf(const GW_CalibrationPoints* points, const GRImage_struct* pict
 // Version 1 counts the offsets of a polynomial lens in focal lengths, the others in pixels.
 LensRequest RequestOf(bool camera, const DistortionOptions* options, int32_t computeNow,
                       uint8_t version) {
-  return {options ? *options : DistortionOptions{0, 1, 1}, camera, computeNow > 0, version != 1};
+  return {options ? *options : kDefaultDistortion, camera, computeNow > 0, version != 1};
 }
 
 CallerResult<CameraParameters_struct> LearnLens(uint32_t id, GRImage_struct* image,
@@ -91,6 +91,7 @@ void GetImageSampleInfo(Points (*model)(const CalibrationData&, const ImageSampl
     if (wanted[2] > 0 && angles && data->camera.valid)
       std::ranges::copy(ViewAngles(ComputeViewPose(*data, *view.pairs)), angles);
   };
+  // Without an image, callers know the failure by another number.
   const uint32_t id = image && IsImage(image->image) ? 40510 : 40173;
   GWCall(id, error, {Read(image), NotNull(index, points)}, engine, name);
 }

@@ -38,7 +38,7 @@ std::optional<EllipseFit> FitDotEdge(const GRImage_struct* grey, const GridDot& 
                                                  .kernelSize = edges.kernelSize,
                                                  .width = 3,
                                                  .minThreshold = float(edges.strength),
-                                                 .interpolationType = 4,
+                                                 .interpolationType = 4,  // bilinear
                                                  .columnProcessingMode = OVRA_COLUMNS_AVERAGE},
                                  .process = OVRA_PROCESS_STRONGEST,
                                  .direction = OVRA_OUTWARDS,
@@ -74,8 +74,9 @@ EdgeSettings ChooseEdgeSettings(const GRImage_struct* grey, const std::vector<Gr
         dots[dots.size() < kSamples ? i : size_t(double(dots.size()) * WichmannHillRandom(random))];
     // Both probes run along the middle row, not across it, so they miss the edges of large dots.
     const float y = float(RingOf(dot).centre.y);
-    ThrowIfError(ProbeSideContrastXY(grey, 1, 0, {float(dot.bounds.left), y},
-                                     {float(dot.bounds.right - 1), y}, 5, weakest));
+    ThrowIfError(ProbeSideContrastXY(grey, /*acrossX=*/1, /*acrossY=*/0,
+                                     {float(dot.bounds.left), y}, {float(dot.bounds.right - 1), y},
+                                     /*minThreshold=*/5, weakest));
     std::array<double, kKernels.size()> errors;
     std::optional<EllipseFit> fit;
     for (size_t k = 0; k < kKernels.size(); ++k) {
@@ -124,6 +125,7 @@ PointPairList CalibrationTargetToPointsImpl(const GRImage_struct* image, const G
   std::vector<GridDot> dots =
       ExtractGridDots(image, roi, {1, kHighest<float>}, /*onlyWholeDots=*/false);
   ThrowUnless(dots.size() >= kFewestDots, kCalibrationTooFewPoints);
+  // One of another width is no picture of these dots, and is passed over.
   if (grey && grey != image && grey->width == image->width) RefineDotCentresByEdges(grey, dots);
   PointPairList pairs = WithinWindow(AssignGridPositions(dots, step), step, window);
   NormalizeRealOrigin(pairs);

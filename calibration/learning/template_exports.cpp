@@ -10,7 +10,8 @@ namespace {
 
 CalibrationLearnOptions LearnOptionsOf(const auto* given) {
   if (!given)
-    return {OVRA_CALIBRATION_PERSPECTIVE, OVRA_SCALE_PRESERVE_AREA, OVRA_REGION_USER, 0, 0};
+    return {OVRA_CALIBRATION_PERSPECTIVE, OVRA_SCALE_PRESERVE_AREA, OVRA_REGION_USER,
+            /*learnErrorMap=*/0, /*learnTable=*/0};
   return {given->mode, given->scalingMethod, given->correctionRegion, given->learnErrorMap,
           given->learnTable};
 }

@@ -39,7 +39,7 @@ void EstimateFocalLengthsAtImageCentre(CalibrationData& data) {
   const bool tells = std::min(x[0], x[1]) > 0 && longer < kMostOblong * shorter;
   const double side = std::max(size.x, size.y);
   data.camera.focalLength = tells ? focal : PointDouble{side, side};
-  data.camera.centre = size / 2;
+  data.camera.centre = size / 2;  // not `c`, which lies half a pixel before it
 }
 
 // The greatest angle between the planes of two views, in degrees, under the camera as estimated.

@@ -129,7 +129,8 @@ std::vector<double> Refine(const CalibrationData& data, Lens& lens, const Unknow
     SetNumbers(lens, unknowns, shared);
     ViewResiduals(lens, unknowns, View(own), *data.views[view].pairs, residuals, jacobian);
   };
-  LevenbergMarquardtMinimize(problem, misses, {iterations, 1e-5, /*tightens=*/true}, parameters);
+  LevenbergMarquardtMinimize(problem, misses, {iterations, /*tolerance=*/1e-5, /*tightens=*/true},
+                             parameters);
   SetNumbers(lens, unknowns, parameters);
   return {parameters.begin() + unknowns.size(), parameters.end()};
 }
@@ -140,7 +141,7 @@ void RefineCameraModel(CalibrationData& data, bool withCamera) {
   if (withCamera) unknowns.insert(unknowns.end(), {kCentreX, kCentreY, kScaleX, kScaleY});
   std::vector<double> poses;
   for (const ImageSampleRecord& view : data.views) PoseParameters::Append(view.pose, poses);
-  poses = Refine<PoseParameters>(data, lens, unknowns, poses, 75);
+  poses = Refine<PoseParameters>(data, lens, unknowns, poses, /*iterations=*/75);
   for (size_t i = 0; i < data.views.size(); ++i)
     data.views[i].pose =
         PoseParameters(std::span(poses).subspan(i * PoseParameters::kCount)).pose();
@@ -154,7 +155,9 @@ void RefinePixelModel(CalibrationData& data, bool withCentre) {
     std::vector<double> perspectives;
     for (const ImageSampleRecord& view : data.views) {
       const ProjectiveMatrix h =
-          EstimateProjectionRobust(Undistorted(lens, view.pairs->pixels), view.pairs->real, 0, 0).H;
+          EstimateProjectionRobust(Undistorted(lens, view.pairs->pixels), view.pairs->real,
+                                   /*inlierThreshold=*/0, /*minInlierPercent=*/0)
+              .H;
       perspectives.insert(perspectives.end(), h.begin(), h.begin() + PerspectiveParameters::kCount);
     }
     Refine<PerspectiveParameters>(data, fitted, unknowns, perspectives, iterations);
@@ -164,10 +167,10 @@ void RefinePixelModel(CalibrationData& data, bool withCentre) {
     if (withCentre) unknowns.insert(unknowns.end(), {kCentreX, kCentreY});
     Lens radial = lens;
     radial.polynomial.p1 = radial.polynomial.p2 = 0;
-    refine(radial, unknowns, 25);
+    refine(radial, unknowns, /*iterations=*/25);
     for (const Unknown unknown : unknowns) NumberOf(lens, unknown) = NumberOf(radial, unknown);
   }
-  if (HasTangential(data)) refine(lens, Coefficients(data, /*tangential=*/true), 15);
+  if (HasTangential(data)) refine(lens, Coefficients(data, /*tangential=*/true), /*iterations=*/15);
 }
 
 void RefineLens(CalibrationData& data, bool withCamera) {
@@ -190,8 +193,8 @@ void EstimateFirstMappings(CalibrationData& data) {
     const size_t count = view.pairs->size();
     if (double(count) * minInlierPercent < 100.0 * kFewestInliers)
       minInlierPercent = (double(kFewestInliers / count) + 0.5) * 100;
-    view.mapping =
-        EstimateProjectionRobust(view.pairs->pixels, view.pairs->real, 3, minInlierPercent);
+    view.mapping = EstimateProjectionRobust(view.pairs->pixels, view.pairs->real,
+                                            /*inlierThreshold=*/3, minInlierPercent);
   }
 }
 
@@ -229,10 +232,13 @@ void EstimateCoefficients(CalibrationData& data) {
   }
   const LinearModel model = {{design.data(), int(targets.size()), int(unknowns.size())}, targets};
   DenseVector solution(unknowns.size());
-  if (targets.size() <= 16) {
-    GeneralLeastSquaresFit(model, LeastSquaresAlgorithm::kQR, /*rounds=*/1, 1e-5, solution);
+  if (targets.size() <= 16) {  // of eight points
+    GeneralLeastSquaresFit(model, LeastSquaresAlgorithm::kQR, /*rounds=*/1, /*tolerance=*/1e-5,
+                           solution);
   } else {
-    const RansacOptions options = {50, 20 / std::max(lens.scale.x, lens.scale.y), 90};
+    const RansacOptions options = {.samplePercent = 50,
+                                   .inlierThreshold = 20 / std::max(lens.scale.x, lens.scale.y),
+                                   .minInlierPercent = 90};
     RansacLeastSquaresFit(model, LeastSquaresAlgorithm::kQR, options, solution);
   }
   SetNumbers(lens, unknowns, solution);

@@ -130,7 +130,8 @@ ViewPose ComputeViewPose(const CalibrationData& data, const PointPairList& pairs
   Points seen = Undistorted(data.mapping.lens, pairs.pixels);
   for (PointDouble& p : seen) p = {(p.x - centre.x) / focal.x, (p.y - centre.y) / focal.y};
   std::vector<double> parameters;
-  PoseParameters::Append(PoseOfPerspective(seen, pairs.real, 3 / focal.x), parameters);
+  PoseParameters::Append(PoseOfPerspective(seen, pairs.real, /*inlierThreshold=*/3 / focal.x),
+                         parameters);
 
   const auto misses = [&](size_t, std::span<const double>, std::span<const double> own,
                           std::span<double> residuals, MatrixView jacobian) {
@@ -148,7 +149,8 @@ ViewPose ComputeViewPose(const CalibrationData& data, const PointPairList& pairs
   };
   const BlockProblem problem = {
       0, PoseParameters::kCount, {2 * int(pairs.size())}, /*outlierPercent=*/40};
-  LevenbergMarquardtMinimize(problem, misses, {25, 1e-6, /*tightens=*/false}, parameters);
+  LevenbergMarquardtMinimize(
+      problem, misses, {/*iterations=*/25, /*tolerance=*/1e-6, /*tightens=*/false}, parameters);
   return PoseParameters(parameters).pose();
 }
 

@@ -22,8 +22,8 @@ double FitRationalCoefficient(CalibrationData& data) {
     }
   }
   double k;
-  GeneralLeastSquaresFit({AsColumn(design), targets}, LeastSquaresAlgorithm::kQR, 30, 1e-6,
-                         {&k, 1});
+  GeneralLeastSquaresFit({AsColumn(design), targets}, LeastSquaresAlgorithm::kQR, /*rounds=*/30,
+                         /*tolerance=*/1e-6, {&k, 1});
   return k;
 }
 

@@ -31,7 +31,8 @@ DenseVector FitRows(const LinearModel& model, LeastSquaresAlgorithm algorithm, c
     std::ranges::copy(model.design.row(rows[i]), design.row(i).begin());
     observations[i] = model.observations[rows[i]];
   }
-  GeneralLeastSquaresFit({design, observations}, algorithm, /*rounds=*/1, 0.001, solution);
+  GeneralLeastSquaresFit({design, observations}, algorithm, /*rounds=*/1, /*tolerance=*/0.001,
+                         solution);
   return solution;
 }
 
@@ -101,7 +102,7 @@ void RansacLeastSquaresFit(const LinearModel& model, LeastSquaresAlgorithm algor
     std::ranges::copy(refit, solution.begin());
   }
   if (leastError == kTop<double>)
-    GeneralLeastSquaresFit(model, algorithm, /*rounds=*/1, 0.0001, solution);
+    GeneralLeastSquaresFit(model, algorithm, /*rounds=*/1, /*tolerance=*/0.0001, solution);
 }
 
 }  // namespace Calibration

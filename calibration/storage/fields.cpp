@@ -95,6 +95,7 @@ void ExchangePlaneSet(PropertyExchange& exchange, LocalPlaneSet& set, PlaneSetHe
   set.index = PointIndex(set.points);
 }
 
+// Stored as a classifier stores the images of its samples, with the version and the code of those.
 void ExchangeThumbnail(PropertyExchange& exchange, Thumbnail& thumbnail) {
   const PropertyExchangeVersionScope scope(exchange, 0x71000, kClassifierDataTooNew);
   exchange(thumbnail.type, thumbnail.rows, thumbnail.columns);
@@ -213,7 +214,13 @@ void ExchangeTable(PropertyExchange& exchange, CalibrationData& data) {
   ThrowUnless(table.columns >= 1 && table.rows >= 1 && region <= OVRA_REGION_EITHER &&
                   scaling <= OVRA_SCALE_TO_FIT,
               kCalibrationBadErrorMap);
-  if (exchange.IsLoading()) data.options = {0, scaling, region, 0, filled};
+  if (exchange.IsLoading()) {
+    data.options = {.mode = 0,
+                    .scalingMethod = scaling,
+                    .correctionRegion = region,
+                    .learnErrorMap = 0,
+                    .learnTable = filled};
+  }
   if (!filled) return;
   ExchangeShared(exchange, table.sources, [&](Points& p) { ExchangeSources(exchange, data, p); });
 }

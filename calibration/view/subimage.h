@@ -3,11 +3,11 @@
 
 #include "platform/services/images/images.h"
 
-// As an offset: none, between images of one size.
+// As an offset: that of the source, between images of one size.
 inline constexpr Point_struct kNoCalibrationOffset = {-1, -1};
 
-// `offset` is where the destination's pixel (0, 0) lies in the image that was calibrated; the
-// source's own offset plays no part. Fails with kNotCalibrated or kSizesDiffer.
+// `offset` is where the destination's pixel (0, 0) lies in the image that was calibrated, wherever
+// the source's own lies, or kNoCalibrationOffset. Fails with kNotCalibrated or kSizesDiffer.
 Status CopyCalibrationInfoImpl(const GRImage_struct* source, GRImage_struct* destination,
                                Point_struct offset);
 
