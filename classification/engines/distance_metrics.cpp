@@ -51,6 +51,8 @@ double Score(double distance, double largest) {
   return share <= 1 ? (1 - share) * kFullScore : 0;
 }
 
+// The largest there is: that of two colours which each fill one bin of every histogram, and no bin
+// both.
 double ColourNormaliser(DistanceMetric metric) {
   switch (metric) {
     case kL0:

@@ -18,7 +18,7 @@ inline constexpr uint32_t kOutlierClass = UINT32_MAX;
 struct DistanceRecord {
   uint32_t classIndex = 0;
   double distance = 0;
-  double voteShare = 0;
+  double votes = 0;  // the engines count here
   uint32_t sampleIndex = 0;
 };
 

@@ -69,8 +69,8 @@ Choice ChooseNearest(uint32_t winner, std::span<const DistanceRecord> groups) {
 
 // Leaves the votes in the groups. Among classes with equal votes the one of the nearest voter wins.
 Choice ChooseByVote(std::span<const DistanceRecord> voters, std::span<DistanceRecord> groups) {
-  const auto votes = [&](size_t group) -> double& { return groups[group].voteShare; };
-  for (DistanceRecord& group : groups) group.voteShare = 0;
+  const auto votes = [&](size_t group) -> double& { return groups[group].votes; };
+  for (DistanceRecord& group : groups) group.votes = 0;
   for (const DistanceRecord& voter : voters) ++votes(voter.classIndex);
   uint32_t winner = voters[0].classIndex;
   for (const DistanceRecord& voter : voters) {
@@ -174,14 +174,15 @@ void KNN::FindNearest(const Part& part, Features features, size_t count,
     const std::span own = distances.subspan(begin, groups_[group].end - begin);
     const double least = Least(own);
     const uint32_t index = indices_[begin + (std::ranges::find(own, least) - own.begin())];
-    result.records.push_back({groups_[group].classIndex, least, 1, index});
+    result.records.push_back({groups_[group].classIndex, least, /*votes=*/0, index});
     if (count == 1) {
-      Offer({group, least, 0, index}, count, nearest);
+      Offer({group, least, /*votes=*/0, index}, count, nearest);
       continue;
     }
     const auto limit = [&] { return nearest.size() == count ? nearest[0].distance : DBL_MAX; };
     for (size_t i = 0; i < own.size() && least <= limit(); ++i) {
-      if (own[i] <= limit()) Offer({group, own[i], 0, indices_[begin + i]}, count, nearest);
+      if (own[i] <= limit())
+        Offer({group, own[i], /*votes=*/0, indices_[begin + i]}, count, nearest);
     }
   }
   std::ranges::sort_heap(nearest, IsNearer);
@@ -191,7 +192,7 @@ void KNN::FindNearest(const Part& part, Features features, size_t count,
 void KNN::ListNeighbours(size_t count, ClassificationResult& result) const {
   const auto list = [&](uint32_t classIndex, const DistanceRecord& record) {
     result.sampleDistances.push_back(
-        {classIndex, Reported(record.distance), -1, record.sampleIndex});
+        {classIndex, Reported(record.distance), /*votes=*/0, record.sampleIndex});
   };
   for (size_t i = 0; i < count; ++i)
     list(groups_[result.nearest[i].classIndex].classIndex, result.nearest[i]);
@@ -242,7 +243,7 @@ void KNN::VoteOverParts(Features features, ClassificationResult& result) const {
   result.nearest.clear();
   for (uint32_t group = 0, i = 0; group < groups_.size(); ++group) {
     for (; i < groups_[group].end; ++i)
-      Offer({group, sums[i], 0, indices_[i]}, options_.k, result.nearest);
+      Offer({group, sums[i], /*votes=*/0, indices_[i]}, options_.k, result.nearest);
   }
   std::ranges::sort_heap(result.nearest, IsNearer);
   const Choice choice = ChooseByVote(result.nearest, result.classDistances);

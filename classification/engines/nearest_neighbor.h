@@ -8,7 +8,8 @@
 namespace Classification {
 
 using KNNOptions = NearestNeighborOptions_struct;
-inline constexpr KNNOptions kDefaultKNNOptions{OVRA_NEAREST_SAMPLE, OVRA_METRIC_SUM, 3};
+inline constexpr KNNOptions kDefaultKNNOptions{
+    .method = OVRA_NEAREST_SAMPLE, .metric = OVRA_METRIC_SUM, .k = 3};
 
 class KNN final : public Engine {
  public:

@@ -46,6 +46,7 @@ AccuracyReport ComputeAccuracy(const Session& session) {
   ClassificationResult result;
   for (const SampleRecord& sample : session.samples()) {
     session.Classify(sample.features, result);
+    // A one-class table has no column for what is rejected, which counts as right.
     const size_t answer =
         result.classIndex == kOutlierClass ? sample.classIndex : result.classIndex;
     ++report.confusion[sample.classIndex * side + answer];

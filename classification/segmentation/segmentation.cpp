@@ -149,7 +149,7 @@ int32_t ProposeMaxDistance(const Session& session, const ColorSegmentationOption
 
   const double largest = ColourNormaliser(metric);
   std::vector<double> gaps = ClassGaps(session, metric, largest);
-  gaps.push_back(largest);
+  gaps.push_back(largest);  // it counts as one gap more, in the mean too
   std::ranges::sort(gaps);
   const double gap = mode == OVRA_SEGMENTATION_DISTANCE_MINIMUM
                          ? gaps.front()

@@ -8,8 +8,13 @@
 
 namespace Classification {
 
-inline constexpr ColorSegmentationOptions_struct kDefaultSegmentationOptions{32, 32,         4,
-                                                                             0,  UINT32_MAX, 0};
+inline constexpr ColorSegmentationOptions_struct kDefaultSegmentationOptions{
+    .windowWidth = 32,
+    .windowHeight = 32,
+    .windowStep = 4,
+    .minRegionArea = 0,
+    .maxRegionArea = UINT32_MAX,
+    .refineEdges = 0};
 
 struct SegmentationSettings {
   ColorSegmentationOptions_struct options;

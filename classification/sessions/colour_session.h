@@ -25,7 +25,7 @@ class ColorSession final : public SessionOfKind<ColorSession, SessionType::kColo
  private:
   void ExchangeKind(PropertyExchange& exchange) override;
 
-  ColorClassifierOptions_struct options_{OVRA_COLOR_RESOLUTION_HIGH, 0, kHSLMode};
+  ColorClassifierOptions_struct options_{OVRA_COLOR_RESOLUTION_HIGH, /*useLuminance=*/0, kHSLMode};
 };
 
 }  // namespace Classification

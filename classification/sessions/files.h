@@ -5,7 +5,8 @@
 
 namespace Classification {
 
-// `mode` is a WriteClassifierFileMode_enum.
+// `mode` is a WriteClassifierFileMode_enum. The session becomes what was written, and so may end
+// up classify-only.
 void WriteClassifierFile(std::unique_ptr<Session>& session, const char* path, uint32_t mode,
                          std::string_view description);
 

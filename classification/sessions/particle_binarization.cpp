@@ -43,8 +43,12 @@ std::pair<int, int> Widened(int64_t begin, int64_t end, int64_t half, int64_t si
 
 void ThresholdLocally(const Options::Local& local, const GRImage_struct* source,
                       GRImage_struct* destination, const std::optional<RectBounds>& rectangle) {
-  const LocalThresholdSettings settings{local.windowWidth,     local.windowHeight, local.method,
-                                        local.deviationWeight, local.polarity,     1};
+  const LocalThresholdSettings settings{.windowWidth = local.windowWidth,
+                                        .windowHeight = local.windowHeight,
+                                        .method = local.method,
+                                        .deviationFactor = local.deviationWeight,
+                                        .objectType = local.polarity,
+                                        .replaceValue = 1};
   if (!rectangle) return ThrowIfError(LocalThresholdImpl(source, destination, settings));
   const RectBounds& r = *rectangle;
   const auto [left, right] = Widened(r.left, r.right, local.windowWidth / 2, source->width);

@@ -32,8 +32,9 @@ struct ParticleBinarizationOptions {
 
   uint32_t thresholdMethod = OVRA_PARTICLE_THRESHOLD_MANUAL;
   Manual manual = kDefaultRange;
-  Automatic automatic{0, 0, 0, 255};
-  Local local{0, 0, 0.2, 32, 32};
+  Automatic automatic{.method = 0, .polarity = 0, .minimum = 0, .maximum = 255};
+  Local local{
+      .method = 0, .polarity = 0, .deviationWeight = 0.2, .windowWidth = 32, .windowHeight = 32};
   Morphology morphology{};
 };
 

@@ -88,6 +88,7 @@ std::vector<double> ParticleSession::ExtractFeatures(const GRImage_struct* image
       largest = i;
     }
   }
+  // A region that is all particle shows no shape either.
   if (covered == 0 || covered >= double(regionArea)) return {};
   particle->Select(largest);
   return Describe(*particle);

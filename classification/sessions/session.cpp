@@ -121,6 +121,7 @@ std::string_view Session::ClassName(uint32_t classIndex) const {
 void Session::Compact() {
   DropSampleImages();
   sampleImages_.clear();
+  // Unless it searches the samples, an engine only needs one for each class, and gets the mean.
   const auto* neighbours = dynamic_cast<const KNN*>(&engine());
   if (!neighbours || neighbours->options().method == OVRA_NEAREST_CLASS_MEAN) {
     ThrowUnless(!neighbours || !samples().empty(), kClassifierNoSamples);

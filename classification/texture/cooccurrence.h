@@ -13,7 +13,8 @@
 
 namespace Classification {
 
-inline constexpr CooccurrenceOptions_struct kDefaultCooccurrenceOptions{16, 1, 1};
+inline constexpr CooccurrenceOptions_struct kDefaultCooccurrenceOptions{
+    .levels = 16, .displacementX = 1, .displacementY = 1};
 
 // The bounds of the region's first contour, a rectangle, within the image; without one, all of it.
 RectBounds TextureArea(const GRImage_struct* image, const ROI_struct* roi);

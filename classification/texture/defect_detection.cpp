@@ -120,7 +120,8 @@ class DefectMap {
   void Refine() {
     const Blocks columns = FineBlocks(Across(search_.fineStep));
     Blocks rows = FineBlocks(Down(search_.fineStep));
-    --rows.back().begin;  // so the last row of blocks waits for the others
+    // The last row of blocks also decides the pixel row before it, and so waits for the others.
+    --rows.back().begin;
     const Plane<const uint8_t> map = PixelsOf<PixelU8>(image_);
     const auto decide = [&](WindowJudge& judge, const Block& column, const Block& row) {
       return map(column.window + window_.windowWidth / 2, row.window + window_.windowHeight / 2) &&

@@ -9,7 +9,8 @@
 namespace Classification {
 
 inline constexpr size_t kFeaturesOfBand = OVRA_COOCCURRENCE_CORRELATION + 1;
-inline constexpr WindowOptions_struct kDefaultWindowOptions{15, 15, 0};
+inline constexpr WindowOptions_struct kDefaultWindowOptions{
+    .windowWidth = 15, .windowHeight = 15, .stepSize = 0};
 
 struct TextureOptions {
   WindowOptions_struct window = kDefaultWindowOptions;

@@ -208,7 +208,7 @@ struct ScalingFilters {
   std::span<const double> synthesis, analysis;  // an orthogonal wavelet has only the first
 };
 
-// In the order of WaveletType_enum.
+// In the order of WaveletType_enum. The symlets 2 and 3 are the Daubechies wavelets.
 constexpr ScalingFilters kWavelets[] = {
     {kDaubechies2, {}}, {kDaubechies3, {}}, {kDaubechies4, {}}, {kDaubechies5, {}},
     {kDaubechies6, {}}, {kDaubechies7, {}}, {kDaubechies8, {}}, {kDaubechies9, {}},

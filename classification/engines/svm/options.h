@@ -24,7 +24,11 @@ struct SVMOptions {
 };
 
 using SVMKernelOptions = SVMKernelOptions_struct;
-inline constexpr SVMKernelOptions kDefaultSVMKernelOptions{
-    OVRA_KERNEL_RADIAL_BASIS, 1, 3, 0, 1, 10};
+inline constexpr SVMKernelOptions kDefaultSVMKernelOptions{.kernelType = OVRA_KERNEL_RADIAL_BASIS,
+                                                           .degree = 1,
+                                                           .gamma = 3,
+                                                           .coefficient = 0,
+                                                           .sigma = 1,
+                                                           .cacheSize = 10};
 
 }  // namespace Classification

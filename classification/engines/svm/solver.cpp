@@ -232,6 +232,7 @@ class Solver {
       if (std::tie(found.value, found.position) > std::tie(partner.value, partner.position))
         partner = found;
     }
+    // With a tolerance of 0 or less there may be no partner left; the first variable stands in.
     const size_t j = std::max<int64_t>(partner.position, 0);
     return Pair{std::max<int64_t>(extremes.groups[GroupOf(variables_[j])].highest.position, 0), j};
   }

@@ -75,8 +75,7 @@ void SVM::DecideOneClass(double sum, ClassificationResult& result) const {
   const bool outlier = !(decision >= 0);
   const double distance = outlier ? DistanceToBoundary(0, decision) : 0;
   result.classIndex = outlier ? kOutlierClass : classIndices_[0];
-  result.classDistances.assign(
-      1, {classIndices_[0], outlier ? distance * kFullScore / width : 0, outlier ? 0.0 : 1.0});
+  result.classDistances.assign(1, {classIndices_[0], outlier ? distance * kFullScore / width : 0});
   result.classificationScore = kFullScore;
   result.identificationScore =
       Score(outlier ? std::max(width - distance, 0.0) : 0, model_.scoreScale);
@@ -86,7 +85,7 @@ void SVM::DecideOneClass(double sum, ClassificationResult& result) const {
 void SVM::DecideByVotes(const double* sums, ClassificationResult& result) const {
   const size_t count = classIndices_.size();
   std::vector<DistanceRecord>& records = result.classDistances;
-  records.assign(count, {});  // the vote shares count the votes at first
+  records.assign(count, {});
   for (size_t i = 0, pair = 0; i < count; ++i) {
     for (size_t j = i + 1; j < count; ++j, ++pair) {
       const double decision = sums[i * RowStep() + SVMModel::RowOf(i, j)] +
@@ -95,7 +94,7 @@ void SVM::DecideByVotes(const double* sums, ClassificationResult& result) const 
       const double distance = DistanceToBoundary(pair, decision);
       DistanceRecord &winner = records[decision > 0 ? i : j],
                      &loser = records[decision > 0 ? j : i];
-      ++winner.voteShare;
+      ++winner.votes;
       winner.distance += std::clamp((half - distance) * kFullScore * 0.5, 0.0, kFullScore);
       loser.distance += std::min((half + distance) * kFullScore * 0.5, kFullScore);
     }
@@ -105,11 +104,10 @@ void SVM::DecideByVotes(const double* sums, ClassificationResult& result) const 
     records[i].distance /= double(count);
   }
   const DistanceRecord best = *std::ranges::min_element(
-      records, {}, [](const DistanceRecord& r) { return std::pair(-r.voteShare, r.distance); });
+      records, {}, [](const DistanceRecord& r) { return std::pair(-r.votes, r.distance); });
   const double opponents = double(count - 1);
-  for (DistanceRecord& record : records) record.voteShare = record.voteShare == opponents;
   result.classIndex = best.classIndex;
-  result.classificationScore = (2 * best.voteShare - opponents) / best.voteShare * kFullScore;
+  result.classificationScore = (2 * best.votes - opponents) / best.votes * kFullScore;
   result.identificationScore = Score(best.distance, model_.scoreScale);
 }
 
