@@ -47,7 +47,7 @@ KERNEL_INLINE float Phase(const Complex& pixel) {
   return float(std::abs(x) < 1e-10 ? (y >= 0 ? 90 : -90) : degrees);
 }
 
-// I16 wraps around; NaN and what 32 bits cannot hold give 0.
+// I16 wraps around, with 0 for NaN and for what 32 bits cannot hold. The other types are limited.
 template <class T, class From>
 KERNEL_INLINE T Narrowed(From value) {
   if constexpr (std::is_same_v<T, int16_t>) {

@@ -19,7 +19,7 @@ class ParticleJudge {
       : pixels_(NewMeasurementContext(encoding)),
         calibrated_(NewMeasurementContext(encoding, view)) {}
 
-  // Also those that no particle gets as far as.
+  // Refuses an unknown one even where an earlier criterion decides for every particle.
   void CheckMeasurements(Criteria criteria) {
     pixels_->Select(0);
     for (const auto& criterion : criteria) ComputeMeasurement(*pixels_, criterion.measurement);

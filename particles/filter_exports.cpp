@@ -54,7 +54,8 @@ extern "C" int ovraParticleFilter2(GRImage_struct* destination, GRImage_struct* 
                                    int32_t criterionCount, int rejectMatches, int connectivity8,
                                    int32_t* count) {
   return ParticleFilterCommon(40279, destination, source, criteria, criterionCount,
-                              {rejectMatches, 0, 0, connectivity8}, /*roi=*/nullptr, count);
+                              {rejectMatches, /*rejectBorder=*/0, /*fillHoles=*/0, connectivity8},
+                              /*roi=*/nullptr, count);
 }
 
 extern "C" int ovraParticleFilter3(GRImage_struct* destination, GRImage_struct* source,
@@ -63,7 +64,9 @@ extern "C" int ovraParticleFilter3(GRImage_struct* destination, GRImage_struct* 
                                    const ParticleFilterSettings_struct* settings,
                                    const ROI_struct* roi, int32_t* count) {
   ParticleFilterSettings2_struct all = kDefaultSettings;
-  if (settings) all = {settings->rejectMatches, settings->rejectBorder, 0, settings->connectivity8};
+  if (settings)
+    all = {settings->rejectMatches, settings->rejectBorder, /*fillHoles=*/0,
+           settings->connectivity8};
   return ParticleFilterCommon(40387, destination, source, criteria, criterionCount, all, roi,
                               count);
 }
@@ -81,14 +84,15 @@ extern "C" int Ord_296(GRImage_struct* destination, GRImage_struct* source,
                        const ParticleRangeCriterion2_struct* criteria, int32_t criterionCount,
                        int rejectMatches, int connectivity8) {
   return ParticleFilterCommon(40181, destination, source, criteria, criterionCount,
-                              {rejectMatches, 0, 0, connectivity8}, /*roi=*/nullptr,
-                              /*count=*/nullptr);
+                              {rejectMatches, /*rejectBorder=*/0, /*fillHoles=*/0, connectivity8},
+                              /*roi=*/nullptr, /*count=*/nullptr);
 }
 
 extern "C" void GW_ParticleFilter2(GW_GRImage_struct* source, GW_GRImage_struct* destination,
                                    int32_t connectivity8, int32_t* count, GWHandle criteria,
                                    int32_t rejectMatches, GW_Error_struct* error) {
-  GWParticleFilterCommon(40267, source, destination, criteria, {rejectMatches, 0, 0, connectivity8},
+  GWParticleFilterCommon(40267, source, destination, criteria,
+                         {rejectMatches, /*rejectBorder=*/0, /*fillHoles=*/0, connectivity8},
                          /*roi=*/nullptr, count, error);
 }
 
@@ -97,7 +101,8 @@ extern "C" void GW_ParticleFilter3(GW_GRImage_struct* source, GW_GRImage_struct*
                                    int32_t* count, GWHandle criteria, int32_t rejectMatches,
                                    GW_Error_struct* error) {
   GWParticleFilterCommon(40267, source, destination, criteria,
-                         {rejectMatches, rejectBorder, 0, connectivity8}, roi, count, error);
+                         {rejectMatches, rejectBorder, /*fillHoles=*/0, connectivity8}, roi, count,
+                         error);
 }
 
 extern "C" void GW_ParticleFilter4(GW_GRImage_struct* source, GW_GRImage_struct* destination,

@@ -4,7 +4,7 @@ std::span<const Point_struct> CornerTracer::Trace(PixelRuns runs, const RunGraph
                                                   RunEnd start) {
   const PixelRun& first = runs[start.run()];
   corners_.clear();
-  int x = first.begin + 1;
+  int x = first.begin + 1;  // the first step leads to the corner where the walk starts
   const auto moveAlongRow = [&](int target, int y) {
     for (const int step = target < x ? -1 : 1; x != target;) corners_.push_back({x += step, y});
   };

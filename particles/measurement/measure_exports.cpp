@@ -52,7 +52,8 @@ template <class T>
 void ListParticles(GRImage_struct* image, bool eightConnected, bool calibrated, Array1D* list,
                    auto describe) {
   const ParticleEncoding& encoding = GetParticleEncoding(image, eightConnected);
-  ThrowIfError(ResizeArray1D_v2(list, sizeof(T), kHostDataOffset<T> + sizeof(T), encoding.count()));
+  ThrowIfError(ResizeArray1D_v2(list, sizeof(T), /*blockSize=*/kHostDataOffset<T> + sizeof(T),
+                                encoding.count()));
   if (encoding.count() == 0) return;
   void* elements;
   ThrowIfError(GetArray1DPtr(list, &elements));

@@ -132,7 +132,7 @@ DiameterAndHull MaxDiameterAndHullArea(const GRImage_struct* image, const RectBo
   if (!Covers(BoundsOf(image), bounds)) return {};
   const ContourTracer tracer(PixelsOf<PixelU8>(image), bounds, connectivity8);
   const Chain chain = tracer.OuterContour();
-  if (chain.empty()) return {std::numbers::sqrt2_v<float>, 1};
+  if (chain.empty()) return {std::numbers::sqrt2_v<float>, 1};  // a single pixel
 
   const auto hull = ConvexHull(ContourCorners(chain, tracer.width(), tracer.height()));
   double longest = 0;

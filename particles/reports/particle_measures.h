@@ -5,7 +5,8 @@
 
 #include "particles/reports/particle_info.h"
 
-// In pixels, unless calibrated; the perimeters and what follows from them are calibrated too.
+// In pixels, unless the name says calibrated. The perimeters, what follows from them and the
+// diameter of the circle are calibrated too.
 enum class ParticleMeasure : uint32_t {
   kArea = 0,
   kCalibratedArea,

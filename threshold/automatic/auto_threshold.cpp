@@ -96,6 +96,7 @@ Status AutoThresholdImpl(const GRImage_struct* source, const GRImage_struct* mas
     *threshold = 0;
     if (report.numPixels == 0) return;
 
+    // The first two methods give dark objects the threshold of bright ones.
     const bool mirrored =
         objectType == OVRA_DARK_OBJECTS && method >= OVRA_THRESHOLD_MIN_ABSOLUTE_DEVIATION;
     if (mirrored) std::ranges::reverse(report.histogram);

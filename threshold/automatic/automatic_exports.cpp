@@ -50,6 +50,7 @@ CallerRanges PaintTwoClasses(const GRImage_struct* source, const GRImage_struct*
   const ThresholdClasses reported =
       TwoClassesAt(threshold, source->type, ThresholdLevelCount(source));
   CallerRanges ranges = CopyToCaller<ThresholdRange_struct>(reported.ranges);
+  // Beyond the bit depth that the ranges tell of, pixels have a class too.
   PaintClasses(source, mask, destination,
                TwoClassesAt(threshold, source->type, int(LookupTableSize(source->type))));
   return ranges;
@@ -127,7 +128,7 @@ extern "C" ThresholdRange_struct* ovraAutoThreshold3(
         bounds ? PixelValueRange{bounds->minimum, bounds->maximum} : kWidestThresholdBounds;
     CallerRanges objects = NewResult<ThresholdRange_struct>();
     ThrowIfError(AutoBThresholdImpl(source, destination, method, objectType, newValue, range, roi));
-    *objects = {range.minimum, range.maximum, 0, 0};
+    *objects = {range.minimum, range.maximum, /*newValue=*/0, /*useNewValue=*/0};
     return objects;
   };
   return CCallReturning(40573,

@@ -8,7 +8,7 @@
 namespace {
 
 ThresholdRange_struct ClassRange(int first, int last, size_t number) {
-  constexpr int32_t kReplaces = 0x80;
+  constexpr int32_t kReplaces = 0x80;  // as callers find it in useNewValue
   return {float(first), float(last), float(number), kReplaces};
 }
 
@@ -29,6 +29,7 @@ ThresholdClasses ClassesOf(Histogram histogram, int lowest, int classCount) {
 
 ThresholdClasses TwoClassesAt(int32_t threshold, uint32_t type, int levelCount) {
   const int lowest = type == OVRA_IMAGE_I16 ? -levelCount / 2 : 0;
+  // With a threshold of 0 both ranges name the value 0, which is of the upper class.
   return {lowest,
           levelCount,
           {ClassRange(lowest, threshold == 0 ? 0 : threshold - 1, 0),

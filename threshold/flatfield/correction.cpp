@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr auto kDarkRowDoesNotFit = Status(-1);
+constexpr auto kDarkRowDoesNotFit = Status(-1);  // callers know it by this number
 
 void CheckImages(const GRImage_struct* source, const GRImage_struct* destination,
                  const GRImage_struct* flatField, const GRImage_struct* dark) {
@@ -28,7 +28,7 @@ Status SubtractDarkRow(const GRImage_struct* source, const GRImage_struct* dark,
   ThrowUnless(row->width == source->width, kDarkRowDoesNotFit);
   PrepareDestination(source, destination);
   PixelOperationRecord record = RecordOf(PixelOperation::kSubtract, source, row, destination);
-  record.secondStep = 0;
+  record.secondStep = 0;  // the one row for every row
   return RunArithmeticOperation(record);
 }
 

@@ -39,6 +39,7 @@ void RejectBelowFit(const GRImage_struct* source, const GRImage_struct* mask,
   parameters.polynomialOrder = std::clamp(order, 1, 2);
   const AutoGRImage model(source->type, source->width, source->height);
   PolynomialFit(source, mask, parameters).Draw(model, BoundsOf(source));
+  // Pixels of 0 and 1 never count.
   MarkSamples(
       samples, [](int pixel, int fitted) { return pixel >= std::max(fitted, 2); }, source, model);
 }
@@ -49,7 +50,8 @@ void RejectDarkObjects(const GRImage_struct* source,
   const AutoGRImage objects(source->type);
   ThrowIfError(LocalThresholdImpl(source, objects,
                                   {options.windowWidth, options.windowHeight, localMethod,
-                                   options.deviationFactor, OVRA_DARK_OBJECTS, 1}));
+                                   options.deviationFactor, OVRA_DARK_OBJECTS,
+                                   /*replaceValue=*/1}));
   MarkSamples(
       samples, [](int object) { return object == 0; }, objects);
 }

@@ -86,6 +86,7 @@ class SampleGrid {
  public:
   SampleGrid(const GRImage_struct* source, const GRImage_struct* samples,
              const FlatFieldModelParameters_struct& parameters)
+      // A number of columns that does not fit puts that of the rows aside as well.
       : columns(source->width, parameters.gridColumns),
         rows(source->height, parameters.gridColumns >= 2 && parameters.gridColumns <= source->width
                                  ? parameters.gridRows
@@ -240,6 +241,7 @@ void PolynomialFit::Draw(GRImage_struct* image, const RectBounds& bounds) const 
   for (int x = bounds.left; x < bounds.right; ++x) positions.push_back(Centred(x, width_));
   const Plane<const double> alongRow{positions.data(), 0, int(positions.size()), 1};
 
+  constexpr size_t kCostOfPixel = 16;
   ForIntegerType(image->type, [&]<class P>(P) {
     using T = ValueOf<P>;
     const Plane<T> out = PartOf(WritablePixelsOf<P>(image), bounds);
@@ -255,7 +257,7 @@ void PolynomialFit::Draw(GRImage_struct* image, const RectBounds& bounds) const 
         MapPixels(out.rows(y, y + 1), pixelAt, alongRow);
       }
     };
-    ParallelRows(out.height, size_t{16} * out.width, drawRows, WorkClass::kFlatField);
+    ParallelRows(out.height, kCostOfPixel * out.width, drawRows, WorkClass::kFlatField);
   });
 }
 

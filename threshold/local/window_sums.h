@@ -12,8 +12,9 @@
 // Where the windows lie along one axis. They never leave the image.
 struct WindowTrack {
   int size;
-  int lead;       // by how much a window starts before its pixel
-  int lastStart;  // which an odd size keeps one short of the image's end
+  int lead;  // by how much a window starts before its pixel
+  // An odd size stops one pixel short of the image's end, and any size over columns one more.
+  int lastStart;
 
   static WindowTrack OverColumns(int size, int width) {
     const int half = size - size / 2;
