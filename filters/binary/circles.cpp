@@ -16,7 +16,7 @@ namespace {
 constexpr int kPeakReach = 2, kPeakSide = 2 * kPeakReach + 1;
 
 // A plateau that goes on beyond the peaks is a ridge. Two sweeps take back what they reach of it.
-void SuppressNeighbours(Plane<const int16_t> distances, Plane<uint8_t> peaks) {
+void SuppressRidges(Plane<const int16_t> distances, Plane<uint8_t> peaks) {
   std::vector<Point_struct> found;
   for (int y = 0; y < peaks.height; ++y) {
     for (int x = -1; (x = EndOfRun<uint8_t>(peaks.line(y), x + 1, 0)) < peaks.width;)
@@ -44,7 +44,7 @@ LabelledRuns FindCores(GRImage_struct* distanceImage) {
   const auto isPeak = [](int16_t own, int16_t most) { return uint8_t((own == most) & (own > 0)); };
   ParallelMapPixels(PartOf(WritablePixelsOf<PixelU8>(peaks), inner), isPeak,
                     PartOf(distances, inner), PartOf(PixelsOf<PixelI16>(highest), inner));
-  SuppressNeighbours(distances, WritablePixelsOf<PixelU8>(peaks));
+  SuppressRidges(distances, WritablePixelsOf<PixelU8>(peaks));
   return {peaks, /*eightConnected=*/true};
 }
 
@@ -52,7 +52,7 @@ std::vector<DetectedCircle_struct> CirclesOf(const LabelledRuns& cores,
                                              Plane<const int16_t> distances) {
   struct Sums {
     int64_t x, y, count;
-    int32_t radius;
+    int32_t radius;  // the same for all pixels of a core
   };
   std::vector<Sums> sums(cores.count());
   for (int y = 0; y < cores.height(); ++y) {
@@ -68,6 +68,7 @@ std::vector<DetectedCircle_struct> CirclesOf(const LabelledRuns& cores,
   return circles;
 }
 
+// Nothing where the radius is negative.
 void DrawCircle(GRImage_struct* image, const DetectedCircle_struct& circle) {
   const auto pixels = WritablePixelsOf<PixelU8>(image);
   for (const auto [dx, dy] : GetBresenhamCircle(circle.radius)) {

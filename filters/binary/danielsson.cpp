@@ -118,6 +118,7 @@ void MapDistances(const GRImage_struct* source, GRImage_struct* distances) {
   for (int y = 0; y <= last; ++y) {
     StartRow(source, y, row(y), cap * (kOneRow + kOneColumn));
     if (y > 0) propagation.FromRow(row(y), row(y - 1));
+    // The first row waits for the way back, unless it is the only one.
     if (y > 0 || last == 0) propagation.AlongRow(row(y));
   }
   FinishRow(row(last), distances, last);

@@ -109,7 +109,7 @@ class ZoneGrowth {
   }
 
   T Choose(uint32_t place) const {
-    T highest = 0, belowLowest = kHighest<T>;
+    T highest = 0, belowLowest = kHighest<T>;  // a label of 0 less 1 wraps to the top
     for (const uint32_t move : around_) {
       const T label = labels_[place + move];
       highest = std::max(highest, label);

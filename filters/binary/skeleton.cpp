@@ -96,6 +96,7 @@ class Thinning {
     part.places.KeepIf([=, &table](uint32_t place) { return table[codes[place]] >> bit & 1; });
   }
 
+  // Spread deletes the pixel, together with its bits in the codes around it.
   bool Change(const Part& part, size_t index) const { return codes_[part.places[index]] & kCentre; }
 
   template <int kFirst, int kLast>
@@ -157,7 +158,7 @@ int ForwardDepth(const PaddedPlane<uint8_t>& shapes) {
         return pixel ? SaturatedSum(std::min(std::min(left, middle), right), 1) : uint8_t{0};
       };
       MapPixels(row, fromAbove, pixels.rows(y, y + 1), above(-1), above(0), above(1));
-      row(0, 0) = std::min<uint8_t>(row(0, 0), 1);
+      row(0, 0) = std::min<uint8_t>(row(0, 0), 1);  // a step to the left leads out
       ExtendFromLeft(row.first, spare.data(), row.width);
       if (y >= begin) deepest[y] = std::ranges::max(row.line(0));
     }
@@ -196,6 +197,7 @@ Status SkeletonImpl(const GRImage_struct* source, GRImage_struct* destination, i
 
     const Thinning thinning = Thinned(PixelsOf<PixelU8>(source), method);
     PrepareDestination(source, destination);
+    // Lines of the background also lose the pixels amid eight others.
     const int hollowed = method == OVRA_SKELETON_OF_BACKGROUND ? kSolid : 0;
     const auto stays = [=](uint16_t code) {
       return uint8_t(bool(code & kCentre) & (code != hollowed));

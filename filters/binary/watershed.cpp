@@ -136,7 +136,7 @@ class Flooding {
   std::vector<uint32_t> ends_;  // of each turn in sorted_
   std::array<uint32_t, kCount> moves_;
   std::vector<uint32_t> queue_, taken_;
-  Cell waiting_ = 0;  // the plateau pixels of the present level
+  Cell waiting_ = 0;  // marks the plateau pixels of the present level
 };
 
 // The outermost pixels repeat their neighbours.

@@ -74,7 +74,8 @@ void MeasureMagnitudes(const PixelOperationRecord& record, int16_t threshold) {
     const int square = (across * across + downward * downward) / 16;
     return square < lowest ? uint8_t{0} : Saturate<uint8_t>(std::sqrt(float(square)) + 0.5f);
   };
-  ParallelRows(record.height, 8 * size_t(record.width), [&](int begin, int end) {
+  constexpr size_t kCostOfPixel = 8;
+  ParallelRows(record.height, kCostOfPixel * record.width, [&](int begin, int end) {
     MapNeighbourhoods<int16_t>(FirstOf<uint8_t>(record).rows(begin, end),
                                DestinationOf<uint8_t>(record).rows(begin, end), magnitude);
   });

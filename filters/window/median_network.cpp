@@ -97,7 +97,7 @@ KERNEL_INLINE T MedianOfSortedColumns(const T* columns, int step) {
 // Neighbouring windows share their sorted columns.
 template <int kSide, class T>
 KERNEL __attribute__((flatten)) void Medians(Plane<const T> in, Plane<T> out) {
-  constexpr int kStrip = 2048 / sizeof(T), kStep = kStrip + 64;
+  constexpr int kStrip = 2048 / sizeof(T), kStep = kStrip + 64;  // windows reach beyond the strip
   alignas(64) T columns[kSide * kStep];
   for (int y = 0; y < out.height; ++y) {
     for (int left = 0, count; left < out.width; left += count) {
