@@ -22,6 +22,7 @@ uint32_t FileTypeCode(std::string_view name) {
   return uint32_t(found - kNames);
 }
 
+// Of a FilePixelFormat_enum.
 uint32_t BitsPerPixel(uint32_t pixelFormat) {
   constexpr uint8_t kBits[] = {1,  2,  4,  8,  0,  16, 16, 16, 24, 24, 32,
                                32, 32, 32, 48, 64, 0,  32, 48, 64, 64};
@@ -70,6 +71,7 @@ extern "C" int Ord_295(GRImage_struct* image, const Array1D* palette, const char
 }
 
 extern "C" int Ord_359(const GRImage_struct* image, const char* key, int32_t* has) {
+  // What is no image is reported under the number of ovraEnumerateCustomKeys.
   return CCall(IsImage(image) ? kPrivateId : 459, {Read(image), NotNull(key, has)},
                [&] { return HasCustomDataKey(image, key, has); });
 }

@@ -58,6 +58,7 @@ void ConfigureSessionROI(uint32_t session, const RectBounds& wanted) {
   Drive("imgSessionConfigureROI", session, area.top, area.left, area.height, area.width);
 }
 
+// With `testColour`, what a colour camera says of its pixels comes before their size.
 FrameFormat GetSessionImageType(uint32_t session, bool testColour) {
   if (testColour && Attribute(session, kIsColour)) {
     const uint32_t representation = Attribute(session, kColourRepresentation);

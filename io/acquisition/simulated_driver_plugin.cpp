@@ -53,10 +53,10 @@ constexpr Camera kCameras[] = {{"sim-u8", 1, 8},
                                {"sim-i12", 2, 12},
                                {"sim-rgb", 4, 32, 1, kDriverRGB},
                                {"sim-hsl", 4, 32, 1, kDriverHSL},
-                               {"sim-plane", 1, 8, 1, 3},
+                               {"sim-plane", 1, 8, 1, /*representation=*/3},
                                {"sim-rgb64", 8, 16},
                                {"sim-odd", 3, 24},
-                               {"sim-step8", 1, 8, 0, 0, 8},
+                               {"sim-step8", 1, 8, 0, 0, /*widthStep=*/8},
                                {"sim-fixed", 1, 8},
                                {"sim-throw", 1, 8}};
 

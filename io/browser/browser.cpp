@@ -6,16 +6,16 @@
 
 namespace {
 
-enum FrameStyle { kRaisedSunken, kRaised, kLined, kFlat, kDoubleRaised, kFramedBevel };
+enum FrameStyle { kRidge, kRaised, kLined, kFlat, kDoubleRaised, kLinedRidge };
 enum class RingLook { kFill, kLine, kUp, kDown };
 
 // Ring 0 is the outermost.
 RingLook LookOf(int ring, int width, int style, bool focused) {
   using enum RingLook;
   const bool first = ring == 0, last = ring == width - 1;
-  const bool isBevelled = style == kRaisedSunken || style == kRaised || style == kDoubleRaised;
+  const bool isBevelled = style == kRidge || style == kRaised || style == kDoubleRaised;
   switch (isBevelled && focused && width < 3 ? kLined : style) {
-    case kRaisedSunken:
+    case kRidge:
       if (first) return kUp;
       return last ? kDown : kFill;
     case kRaised:
@@ -24,7 +24,7 @@ RingLook LookOf(int ring, int width, int style, bool focused) {
       return first ? kLine : kFill;
     case kDoubleRaised:
       return ring <= 1 || last ? kUp : kFill;
-    case kFramedBevel:
+    case kLinedRidge:
       if (first || last) return kLine;
       if (ring == 1) return kUp;
       return ring == width - 2 ? kDown : kFill;
@@ -46,15 +46,14 @@ BrowserGrid LayoutOf(const BrowserOptions& options, float aspectRatio) {
       Saturate<int32_t>(float(pictureWidth) / (aspectRatio > 0 ? aspectRatio : 4.f / 3));
   const int64_t cellHeight = int64_t{pictureHeight} + 2 * frame;
   ThrowUnless(cellHeight > 0 && cellHeight < INT32_MAX, kSizesDiffer);
-  return {{},
-          columns,
-          pictureWidth + 2 * frame,
-          int(cellHeight),
-          frame,
-          options.frameStyle,
-          options.width,
-          options.height,
-          options.backgroundColor};
+  return {.columns = columns,
+          .cellWidth = pictureWidth + 2 * frame,
+          .cellHeight = int(cellHeight),
+          .frameWidth = frame,
+          .frameStyle = options.frameStyle,
+          .width = options.width,
+          .height = options.height,
+          .backgroundColour = options.backgroundColor};
 }
 
 BrowserGrid& GridOf(const ComPtr<BrowserExtraInfo>& object) {

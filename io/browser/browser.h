@@ -10,7 +10,7 @@ struct BrowserSlot {
 };
 
 struct BrowserGrid {
-  std::vector<BrowserSlot> slots;  // row by row
+  std::vector<BrowserSlot> slots{};  // row by row
   int32_t columns = 0, cellWidth = 0, cellHeight = 0, frameWidth = 0, frameStyle = 0;
   int32_t width = 0, height = 0;  // of the image
   uint32_t backgroundColour = 0, focusColour = 0;

@@ -50,7 +50,7 @@ class ThumbnailColours {
  private:
   const FullPalette& palette_;
   int bitDepth_;
-  double scale_ = 0, offset_ = 128;
+  double scale_ = 0, offset_ = 128;  // one grey, for an image of one value
 };
 
 struct Tap {

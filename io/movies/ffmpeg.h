@@ -89,7 +89,8 @@ inline void Scale(Scaler& scaler, const AVFrame& from, const AVFrame& to, int fl
           failure);
 }
 
-// FFmpeg never sees a name, which it would take for an address.
+// FFmpeg never sees a name, which it would take for an address. A pipe is refused, and O_NONBLOCK
+// keeps open() from waiting for its other end.
 class File {
  public:
   File(const char* path, bool forWriting)

@@ -16,9 +16,9 @@ Function* ModuleFunction(const char* name) {
   return reinterpret_cast<Function*>(function);
 }
 
-// The pictures of the lossless codec keep all bits; those of the others have 8 to a channel.
 uint32_t PictureTypeFor(uint32_t type, const VideoCodec& codec) {
-  const bool isDeep = &codec == &kVideoCodecs[0] && IsOneOf<PixelI16, PixelU16, PixelRGBU64>(type);
+  const bool isDeep =
+      &codec == kDefaultVideoCodec && IsOneOf<PixelI16, PixelU16, PixelRGBU64>(type);
   if (IsGrey(type)) return isDeep ? OVRA_IMAGE_U16 : OVRA_IMAGE_U8;
   return isDeep ? OVRA_IMAGE_RGBU64 : OVRA_IMAGE_RGB32;
 }
@@ -45,7 +45,7 @@ Movie_struct::Movie_struct(const char* path)
 }
 
 Movie_struct::Movie_struct(const char* path, const Options& options)
-    : codec_(options.filterName.empty() ? &kVideoCodecs[0] : FindVideoCodec(options.filterName)),
+    : codec_(options.filterName.empty() ? kDefaultVideoCodec : FindVideoCodec(options.filterName)),
       quality_(options.quality) {
   ThrowUnless(codec_, kFileTypeNotSupported);
   ThrowUnless(options.dataSize <= INT32_MAX, kSignedCountTooLarge);

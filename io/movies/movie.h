@@ -19,7 +19,7 @@ struct Movie_struct {
   ~Movie_struct();
 
   AVIFileInfo_struct Info() const;
-  // Returns the frame's data, of which there may be `dataRoom` bytes; with no room, none is read.
+  // Returns the frame's data, of which there may be `*dataRoom` bytes; null reads none.
   std::vector<uint8_t> Read(uint32_t frame, GRImage_struct* image,
                             const uint32_t* dataRoom = nullptr);
   void Write(const GRImage_struct* image, std::span<const uint8_t> data = {});

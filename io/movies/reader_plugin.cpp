@@ -133,13 +133,12 @@ class AviReader final : public Reader {
     pictureType_ = TypeHolding(AVPixelFormat(parameters.format));
     const auto tag = std::bit_cast<std::array<char, 4>>(parameters.codec_tag);
     const int64_t frames = std::max(video.nb_frames, chunks_.back().frame + 1);
-    description_ = {parameters.width,
-                    parameters.height,
-                    pictureType_,
-                    0,
-                    uint32_t(std::min<int64_t>(frames, UINT32_MAX)),
-                    uint32_t(std::lround(1 / av_q2d(video.time_base))),
-                    {tag.data(), strnlen(tag.data(), tag.size())}};
+    description_ = {.width = parameters.width,
+                    .height = parameters.height,
+                    .type = pictureType_,
+                    .frameCount = uint32_t(std::min<int64_t>(frames, UINT32_MAX)),
+                    .rate = uint32_t(std::lround(1 / av_q2d(video.time_base))),
+                    .codec = {tag.data(), strnlen(tag.data(), tag.size())}};
     uint32_t type, bitDepth, dataSize;
     if (!note || sscanf(note->value, kNoteFormat, &type, &bitDepth, &dataSize) != 3) return;
     ThrowUnless(type <= OVRA_IMAGE_U16 && bitDepth <= 16, kBadFileFormat);
@@ -170,7 +169,8 @@ class AviReader final : public Reader {
     return packet;
   }
 
-  // An indexed movie has its colours at the end of its header.
+  // An indexed movie has its colours at the end of its header, where FFmpeg may have added a mark
+  // for rows that run upwards.
   void AttachPalette(AVPacket* packet) const {
     const int bits = decoder_->bits_per_coded_sample;
     if (decoder_->pix_fmt != AV_PIX_FMT_PAL8 || bits < 1 || bits > 8) return;

@@ -32,7 +32,7 @@ void SetQuality(AVCodecContext& encoder, uint32_t quality) {
     encoder.global_quality = int(std::lround(1 + 30 * loss * loss)) * FF_QP2LAMBDA;
   } else if (encoder.codec_id == AV_CODEC_ID_VP8 || encoder.codec_id == AV_CODEC_ID_VP9) {
     encoder.qmin = encoder.qmax = int(std::lround(63 * loss));
-    encoder.bit_rate = 1'000'000'000;
+    encoder.bit_rate = 1'000'000'000;  // no limit
     encoder.gop_size = kKeyFrameDistance;
     av_opt_set_int(encoder.priv_data, "lag-in-frames", 0, 0);
     av_opt_set(encoder.priv_data, "deadline", "realtime", 0);

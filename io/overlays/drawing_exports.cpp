@@ -4,7 +4,14 @@
 
 namespace {
 
-constexpr DrawTextOptions_struct kDefaultText{"", 12, 0, 0, 0, 0, OVRA_TEXT_LEFT, OVRA_TEXT_WHITE};
+constexpr DrawTextOptions_struct kDefaultText{.fontName = "",
+                                              .fontSize = 12,
+                                              .bold = 0,
+                                              .italic = 0,
+                                              .underline = 0,
+                                              .strikeOut = 0,
+                                              .alignment = OVRA_TEXT_LEFT,
+                                              .colourMode = OVRA_TEXT_WHITE};
 
 float WithRedAndBlueExchanged(float colour) {
   const uint32_t bytes = Wrapped<int32_t>(colour);
@@ -82,7 +89,7 @@ extern "C" void GW_DrawText(const char* text, uint32_t colourMode, const GW_GRIm
                             int32_t*, int32_t* fontFound, GW_Error_struct* error) {
   GWCall(40035, error, {Read(source), WriteOrInPlace(destination), NotNull(text, font)},
          [&](auto* from, auto* to) {
-           const GW_Font upright{font->face, 0, font->alignment, 0};
+           const GW_Font upright{font->face, /*angle=*/0, font->alignment, /*verticalAlignment=*/0};
            return DrawHostText(from, to, text, colourMode, upright, origin, fontFound);
          });
 }

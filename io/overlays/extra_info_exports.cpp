@@ -15,6 +15,7 @@ uint32_t KindsOf(const GRImage_struct* image) {
   return kinds;
 }
 
+// The environment counts the kinds from 1; 0 is all of them.
 uint32_t MaskOfHostKind(uint32_t kind) {
   return kind == 0 ? uint32_t{kInfoAll} : 1u << (kind - 1) % 32;
 }
@@ -40,6 +41,7 @@ uint32_t CopyCalibration(const GRImage_struct* source, GRImage_struct* destinati
     ThrowIfError(CopyCalibrationInfoImpl(source, destination, kNoCalibrationOffset));
     return offered | held;
   }
+  // In an image of the same size, a camera model without a calibration stays.
   const uint32_t lost = fits && !(held & kInfoCalibration) ? 0 : held;
   ThrowIfError(RemoveLumenoInfo2(destination, lost));
   return lost;

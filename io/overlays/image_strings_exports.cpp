@@ -40,6 +40,7 @@ void PutLength(size_t length, char* to) {
   std::memcpy(to, &bigEndian, sizeof bigEndian);
 }
 
+// gw/image_strings.h describes the record.
 void FlattenForHost(const GRImage_struct* image, const std::string& name, std::string_view prefix,
                     GWHandle string) {
   constexpr size_t kLength = sizeof(uint32_t);

@@ -20,7 +20,7 @@ OverlayPicture HostPicture(GWHandle table) {
 }
 
 void ColourContours(ROI_struct* roi, std::span<const uint32_t> colours) {
-  if (colours.empty()) return SetROIColor(roi, zrlumwnd::ToolColour());
+  if (colours.empty()) return SetROIColour(roi, zrlumwnd::ToolColour());
   for (ROIContour_struct& contour : WritableContoursOf(roi)) {
     contour.colour = HostColour(colours.front());
     if (colours.size() > 1) colours = colours.subspan(1);

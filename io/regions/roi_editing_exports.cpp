@@ -70,7 +70,7 @@ extern "C" int ovraGetROIColor(const ROI_struct* roi, RGB_struct* colour) {
 }
 
 extern "C" int ovraSetROIColor(ROI_struct* roi, const RGB_struct* colour) {
-  return CCall(507, {NotNull(roi, colour)}, [&] { SetROIColor(roi, *colour); });
+  return CCall(507, {NotNull(roi, colour)}, [&] { SetROIColour(roi, *colour); });
 }
 
 extern "C" int ovraGetROIBoundingBox(const ROI_struct* roi, Rect_struct* box) {

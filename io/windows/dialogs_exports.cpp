@@ -106,7 +106,7 @@ extern "C" void GW_ConstructROI(int32_t window, const char* title, const GW_GRIm
   const GRImage_struct* shown = image ? image->image : nullptr;
   GWCall(40134, error, {Require(IsImage(shown), kNotAnImage), NotNull(roi)}, [&] {
     const AutoROI region = AutoROI::OrEmpty(roi);
-    SetROIColor(region, ToolColour());
+    SetROIColour(region, ToolColour());
     const ConstructorOptions options{
         window, std::string(TextOf(title)),
         CallersPalette(HostElements<const PaletteEntry_struct>(palette)),

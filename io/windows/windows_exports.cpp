@@ -42,6 +42,7 @@ void ChangeZoom(Window& window, float x, float y, Point_struct centre) {
                    centre.x == -1 && centre.y == -1 ? old.centre : centre});
 }
 
+// WindowEventType_enum runs one below the codes.
 int32_t EventTypeOf(EventCode code) { return int32_t(code) - 1; }
 
 }  // namespace
@@ -164,6 +165,7 @@ extern "C" int ovraGetWindowCenterPos(int32_t window, Point_struct* centre) {
 }
 
 extern "C" int ovraSetWindowZoomToFit(int32_t window, int32_t zoomToFit) {
+  // Setting the zoom that is shown ends the fitting.
   return Set(40402, {}, window,
              [&](Window& w) { zoomToFit ? void(w.zoomToFit = true) : SetZoom(w, ZoomOf(w)); });
 }

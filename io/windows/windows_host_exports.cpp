@@ -188,7 +188,7 @@ extern "C" void GW_WindGetROI(int32_t window, GW_ROI* roi, GW_Error_struct* erro
 extern "C" void GW_WindSetROI(int32_t window, const GW_ROI* roi, GW_Error_struct* error) {
   GWCall(264, error, {}, [&] {
     const AutoROI region = AutoROI::OrEmpty(roi);
-    SetROIColor(region, ToolColour());
+    SetROIColour(region, ToolColour());
     ChangeWindow(window, [&](Window& w) { SetRegion(w, region); });
   });
 }
@@ -257,6 +257,7 @@ extern "C" void GW_WindLastEvent(GWHandle reserved1, int32_t* window, uint32_t* 
     CZRGWArray<int32_t>(bounds)->Assign(std::bit_cast<std::array<int32_t, 4>>(last.bounds));
     SetIfGiven(window, last.window);
     SetIfGiven(tool, last.tool);
+    // The environment numbers the events from 1, two below the codes.
     SetIfGiven(event, last.code == EventCode::kNone ? 0 : uint32_t(last.code) - 2);
   });
 }
