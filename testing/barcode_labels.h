@@ -7,7 +7,8 @@
 #include "testing/owned.h"
 #include "testing/symbols.h"
 
-inline constexpr BarcodeReadOptions kUsualBarcodeOptions{9, 30, 8, 0};
+inline constexpr BarcodeReadOptions kUsualBarcodeOptions{
+    .cellSizeLimit = 9, .edgeThreshold = 30, .minimumBarCount = 8, .useRoiAsRegion = 0};
 
 struct LabelKind {
   const char* name;

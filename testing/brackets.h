@@ -37,8 +37,16 @@ inline TestImage BracketScene(int width, int height, const std::vector<BracketPo
 inline TestImage BracketTemplate() { return BracketScene(200, 170, {{{100, 85}}}, 99); }
 
 struct EdgePointSearch {
-  GeometricMatchOptions_struct options{
-      OVRA_GEOMETRIC_ROTATION, 0, nullptr, 0, 80, 120, 0, 40, 1, 800};
+  GeometricMatchOptions_struct options{.mode = OVRA_GEOMETRIC_ROTATION,
+                                       .subpixel = 0,
+                                       .angleRanges = nullptr,
+                                       .angleRangeCount = 0,
+                                       .minimumScale = 80,
+                                       .maximumScale = 120,
+                                       .minimumOcclusion = 0,
+                                       .maximumOcclusion = 40,
+                                       .matchCount = 1,
+                                       .minimumScore = 800};
   std::vector<AdvancedSetupDataOption_struct> entries = {};
   const ROI_struct* roi = nullptr;
 
@@ -51,6 +59,7 @@ struct EdgePointSearch {
   }
 };
 
+// Searches with all edge points, and drops no candidate for being near another.
 inline const std::vector<AdvancedSetupDataOption_struct> kRefineEveryCandidate{
     {22, 0}, {15, 0}, {18, -1}};
 

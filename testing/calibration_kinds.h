@@ -11,7 +11,7 @@ inline constexpr TargetScene kSmallTarget = {
 
 TestImage SmallTargetWithLens(int form, auto learn) {
   TestImage image = kSmallTarget.Picture();
-  const DistortionOptions options = {form, 1, 1};
+  const DistortionOptions options = {form, /*radial=*/1, /*tangential=*/1};
   for (const double tilt : {-0.5, 0.1, 0.5}) {
     TargetScene scene = kSmallTarget;
     scene.tiltX = tilt;
@@ -30,8 +30,18 @@ inline std::vector<TestImage> AllCalibrationKinds() {
   const AutoROI roi =
       RegionOf({{OVRA_CONTOUR_RECT, {1, 1, 79, 59}}, {OVRA_CONTOUR_OVAL, {1, 1, 5, 5}, true}});
   std::vector<TestImage> images(6, kSmallTarget.Picture());
-  const CalibrationLearnOptions perspective = {0, 0, 2, 1, 1}, microplanes = {1, 1, 3, 0, 0};
-  const CorrectionLearnSetup setup = {0, OVRA_REGION_EITHER, 1};
+  const CalibrationLearnOptions perspective = {.mode = 0,
+                                               .scalingMethod = OVRA_SCALE_PRESERVE_AREA,
+                                               .correctionRegion = OVRA_REGION_USER,
+                                               .learnErrorMap = 1,
+                                               .learnTable = 1},
+                                microplanes = {.mode = 1,
+                                               .scalingMethod = OVRA_SCALE_TO_FIT,
+                                               .correctionRegion = OVRA_REGION_BOTH,
+                                               .learnErrorMap = 0,
+                                               .learnTable = 0};
+  const CorrectionLearnSetup setup = {OVRA_SCALE_PRESERVE_AREA, OVRA_REGION_EITHER,
+                                      /*learnTable=*/1};
   SceneView view(kSmallTarget);
   EXPECT_TRUE(
       ovraLearnCalibrationGrid(images[0], roi, &perspective, &grid, &system, nullptr, nullptr));

@@ -108,8 +108,13 @@ struct SceneView {
   }
 
   const CalibrationPoints_struct* points() {
-    record = {pixels.data(), int32_t(pixels.size()), real.data(), int32_t(real.size()), 3, width,
-              height};
+    record = {.pixels = pixels.data(),
+              .pixelCount = int32_t(pixels.size()),
+              .realWorld = real.data(),
+              .realWorldCount = int32_t(real.size()),
+              .unit = 3,
+              .width = width,
+              .height = height};
     return &record;
   }
 

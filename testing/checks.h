@@ -1,4 +1,4 @@
-// Assertions that say what differs. Tests include this header and have the others with it.
+// Assertions that say what differs. Brings testing/images.h and testing/host.h along.
 #pragma once
 
 #include <gtest/gtest.h>

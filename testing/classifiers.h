@@ -54,9 +54,21 @@ inline LabelledVectors Clouds(const std::vector<std::string>& labels, size_t cou
 }
 
 inline SVMModelOptions_struct SVMModelOf(uint32_t type, double cost = 1, double nu = 0.3) {
-  return {type, 0.001, 100000, nu, 1, cost, nullptr, 0};
+  return {.modelType = type,
+          .tolerance = 0.001,
+          .iterationSetting = 100000,
+          .nu = nu,
+          .solverFlag = 1,
+          .cost = cost,
+          .classWeights = nullptr,
+          .classWeightCount = 0};
 }
-inline constexpr SVMKernelOptions_struct kRadialKernel{OVRA_KERNEL_RADIAL_BASIS, 1, 0.25, 0, 1, 10};
+inline constexpr SVMKernelOptions_struct kRadialKernel{.kernelType = OVRA_KERNEL_RADIAL_BASIS,
+                                                       .degree = 1,
+                                                       .gamma = 0.25,
+                                                       .coefficient = 0,
+                                                       .sigma = 1,
+                                                       .cacheSize = 10};
 
 inline CallerResult<SVMTrainingReport_struct> TrainMachine(
     const OwnedSession& session, const SVMModelOptions_struct& model,
@@ -65,7 +77,8 @@ inline CallerResult<SVMTrainingReport_struct> TrainMachine(
 }
 
 inline CallerResult<NearestNeighborTrainingReport_struct> TrainNeighbours(
-    const OwnedSession& session, const NearestNeighborOptions_struct& options = {0, 1, 3}) {
+    const OwnedSession& session,
+    const NearestNeighborOptions_struct& options = {OVRA_NEAREST_SAMPLE, OVRA_METRIC_SUM, 3}) {
   return Owned(ovraTrainNearestNeighborClassifier(session.get(), &options));
 }
 

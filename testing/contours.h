@@ -9,6 +9,7 @@
 inline AutoROI BoxRegion(int left, int top, int right, int bottom) {
   return RegionOf({{OVRA_CONTOUR_RECT, {left, top, right, bottom}}});
 }
+// From and to these angles, in degrees; equal ones give the whole ring.
 inline AutoROI RingRegion(Point_struct centre, int inner, int outer, int from = 0, int to = 0) {
   return RegionOf(
       {{OVRA_CONTOUR_ANNULUS, {centre.x, centre.y, inner, outer, 1000 * from, 1000 * to}}});

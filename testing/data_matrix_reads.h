@@ -23,9 +23,25 @@ inline FilledDataMatrix FillDataMatrix(int rows, int columns, uint32_t seed = 1)
 
 // The arguments of a read, at their defaults.
 struct DataMatrixReader {
-  DataMatrixSymbolOptions_struct symbol{0, 0, 0, 0, -2, -2, -2, 80, -2};
-  DataMatrixSizeLimits_struct limits{0, 0, 10};
-  DataMatrixSearchSettings_struct search{0, 0, 30, -2, -2, -2, 5, 500, 5};
+  DataMatrixSymbolOptions_struct symbol{.aspectRatio = 0,
+                                        .rows = 0,
+                                        .columns = 0,
+                                        .rectangle = 0,
+                                        .ecc = OVRA_CODE_AUTO,
+                                        .polarity = OVRA_CODE_AUTO,
+                                        .cellFill = OVRA_CODE_AUTO,
+                                        .minBorderIntegrity = 80,
+                                        .mirror = OVRA_CODE_AUTO};
+  DataMatrixSizeLimits_struct limits{.minSize = 0, .maxSize = 0, .quietZoneWidth = 10};
+  DataMatrixSearchSettings_struct search{.rotationMode = 0,
+                                         .skipLocation = 0,
+                                         .edgeThreshold = 30,
+                                         .demodulationMode = OVRA_CODE_AUTO,
+                                         .cellSampleSize = OVRA_CODE_AUTO,
+                                         .cellFilterMode = OVRA_CODE_AUTO,
+                                         .skewDegrees = 5,
+                                         .maxIterations = 500,
+                                         .searchVectorWidth = 5};
   std::vector<DataMatrixAdvancedOption_struct> advanced;
   const ROI_struct* roi = nullptr;
   uint32_t gradingMode = OVRA_DATA_MATRIX_READ_ONLY;

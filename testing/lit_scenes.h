@@ -59,7 +59,7 @@ inline double PolynomialLight(double x, double y, int width, int height, int ord
 }
 
 struct PrintScore {
-  double wrongPercent, fScore;
+  double wrongPercent, fScore;  // both in percent
 };
 
 // Pixels other than 0 are taken for print.

@@ -76,12 +76,33 @@ struct ExtendedMatches : std::span<const ExtendedGeometricMatchRecord> {
   CallerResult<ExtendedGeometricMatchRecord> owner;
 };
 
-inline constexpr GPMAdvancedMatchOptions2_struct kDefaultFeatureOptions{5,  5,  20, 0,  200, 0, 1,
-                                                                        20, 10, 10, 80, 0,   0, 1};
+inline constexpr GPMAdvancedMatchOptions2_struct kDefaultFeatureOptions{
+    .searchFeatureCount = 5,
+    .requiredFeatureCount = 5,
+    .refinementIterations = 20,
+    .refinementConvergence = 0,
+    .hypothesisListSize = 200,
+    .computeEdgeProximityScore = 0,
+    .computeCorrelationScore = 1,
+    .duplicateDistance = 20,
+    .duplicateAngle = 10,
+    .duplicateScale = 10,
+    .duplicateOverlap = 80,
+    .skipPoseRefinement = 0,
+    .smoothCurves = 0,
+    .useCalibration = 1};
 
 struct FeatureSearch {
-  GeometricMatchOptions_struct options{
-      OVRA_GEOMETRIC_ROTATION, 1, nullptr, 0, 75, 125, 0, 40, 1, 800};
+  GeometricMatchOptions_struct options{.mode = OVRA_GEOMETRIC_ROTATION,
+                                       .subpixel = 1,
+                                       .angleRanges = nullptr,
+                                       .angleRangeCount = 0,
+                                       .minimumScale = 75,
+                                       .maximumScale = 125,
+                                       .minimumOcclusion = 0,
+                                       .maximumOcclusion = 40,
+                                       .matchCount = 1,
+                                       .minimumScore = 800};
   GPMAdvancedMatchOptions2_struct advanced = kDefaultFeatureOptions;
 
   ExtendedMatches operator()(const GRImage_struct* image, const GRImage_struct* learnt) const {

@@ -21,12 +21,12 @@ inline void LearnPattern(GRImage_struct* pattern, RotationAngleRange angles,
 }
 
 struct PatternQuery {
-  uint32_t algorithm = 2;
+  uint32_t algorithm = 2;  // by grey values
   int32_t count = 1;
   float minimumScore = 800;
   std::vector<RotationAngleRange> ranges = {};
   const ROI_struct* roi = nullptr;
-  std::vector<AdvancedSetupDataOption_struct> options = {{103, 1}};
+  std::vector<AdvancedSetupDataOption_struct> options = {{103, 1}};  // refines to parts of a pixel
 };
 
 // A failure is thrown.

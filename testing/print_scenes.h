@@ -219,22 +219,41 @@ struct TextReader {
   }
 
   CallerResult<CharSet_struct> set = Owned(ovraCreateCharSet());
-  std::unique_ptr<TextReadOptions> read{new TextReadOptions{{}, 0, '?', 0, 700, 0, OVRA_OCR_FINE}};
-  CharThresholdOptions2 threshold{OVRA_OCR_GLOBAL,
-                                  OVRA_OCR_UNIFORM,
-                                  0,
-                                  255,
-                                  4,
-                                  0,
-                                  0,
-                                  1,
-                                  32,
-                                  32,
-                                  0,
-                                  {{0, 255}, {0, 255}, {0, 255}},
-                                  0,
-                                  0};
-  CharSpacingOptions2 spacing{1, 20, 65536, 1, 0, 1, 65536, 1, 65536, 0, 0, 0, 0, 65536};
+  std::unique_ptr<TextReadOptions> read{new TextReadOptions{.validCharacters = {},
+                                                            .validCount = 0,
+                                                            .substitution = '?',
+                                                            .compareVariant = 0,
+                                                            .acceptanceLevel = 700,
+                                                            .sizeTolerance = 0,
+                                                            .featureMode = OVRA_OCR_FINE}};
+  CharThresholdOptions2 threshold{.strategy = OVRA_OCR_GLOBAL,
+                                  .mode = OVRA_OCR_UNIFORM,
+                                  .lower = 0,
+                                  .upper = 255,
+                                  .blockCount = 4,
+                                  .histogramTails = 0,
+                                  .dualThreshold = 0,
+                                  .darkCharacters = 1,
+                                  .localWidth = 32,
+                                  .localHeight = 32,
+                                  .colorMode = 0,
+                                  .colorRanges = {{0, 255}, {0, 255}, {0, 255}},
+                                  .rejectBorder = 0,
+                                  .erosions = 0};
+  CharSpacingOptions2 spacing{.minSpacing = 1,
+                              .minSize = 20,
+                              .maxSize = 65536,
+                              .maxHorizontalGap = 1,
+                              .maxVerticalGap = 0,
+                              .minWidth = 1,
+                              .maxWidth = 65536,
+                              .minHeight = 1,
+                              .maxHeight = 65536,
+                              .cutAtWeakestColumn = 0,
+                              .readLines = 0,
+                              .lineSeparator = 0,
+                              .shortestCut = 0,
+                              .spaceGap = 65536};
 };
 
 inline constexpr char kDotAlphabet[] = "2347ACEKT";

@@ -62,9 +62,21 @@ struct ShapeScene {
   TestImage image;
 };
 
-inline constexpr CurveOptions kSubpixelCurves{0, 75, 1, 25, 15, 15, 10, false, true};
-inline constexpr ShapeSearchOptions_struct kAtAnyAngle{
-    OVRA_GEOMETRIC_ROTATION, nullptr, 0, 100, 100, 800};
+inline constexpr CurveOptions kSubpixelCurves{.mode = 0,
+                                              .edgeThreshold = 75,
+                                              .filterSize = 1,
+                                              .minimumLength = 25,
+                                              .rowStep = 15,
+                                              .columnStep = 15,
+                                              .maximumEndGap = 10,
+                                              .closedOnly = false,
+                                              .subpixel = true};
+inline constexpr ShapeSearchOptions_struct kAtAnyAngle{.mode = OVRA_GEOMETRIC_ROTATION,
+                                                       .angleRanges = nullptr,
+                                                       .angleRangeCount = 0,
+                                                       .minimumScale = 100,
+                                                       .maximumScale = 100,
+                                                       .minimumScore = 800};
 
 // The results of one of the ovraDetect functions.
 template <class Shape, class Limits, class... Rest>
@@ -87,7 +99,8 @@ inline PointDouble CentreOf(const DetectedRectangle_struct& box) {
   return (corner(0) + corner(1) + corner(2) + corner(3)) / 4;
 }
 
-// The lines whose ends lie within 3 pixels of side `k` of the box, and within 3 degrees.
+// The lines along side `k` of the box: their middles lie within 3 pixels of its middle and their
+// ends within 3 pixels of its line, and they are turned by 3 degrees at most.
 inline int LinesOnSide(std::span<const DetectedLine_struct> lines, const DrawnShape& box, int k) {
   const PointDouble from = box.Corner(k), side = box.Corner(k + 1) - from;
   return int(std::ranges::count_if(lines, [&](const DetectedLine_struct& line) {

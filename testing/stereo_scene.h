@@ -101,10 +101,14 @@ struct StereoScene {
             See(camera, GridPose(view)({p.x, p.y, 0})) + PointDouble{noise(random), noise(random)},
             real);
       }
-      const CalibrationPoints_struct points = {
-          pairs.pixels.data(), kColumns * kRows, pairs.real.data(), kColumns * kRows, 3,
-          uint32_t(width),     uint32_t(height)};
-      const DistortionOptions options = {form, 1, 1};
+      const CalibrationPoints_struct points = {.pixels = pairs.pixels.data(),
+                                               .pixelCount = kColumns * kRows,
+                                               .realWorld = pairs.real.data(),
+                                               .realWorldCount = kColumns * kRows,
+                                               .unit = 3,
+                                               .width = uint32_t(width),
+                                               .height = uint32_t(height)};
+      const DistortionOptions options = {form, /*radial=*/1, /*tangential=*/1};
       (void)DisposeObject(learn(image, image, &points, &options, view + 1 == kViews));
     }
     return image;
@@ -127,13 +131,30 @@ inline StereoSession LearntSession(const GRImage_struct* left, const GRImage_str
 // The options of both matchers, as they suit most scenes.
 struct StereoOptions {
   explicit StereoOptions(int count, float invalid = -16)
-      : blocks{0, 9, 0, count, 1, 1, invalid}, semiGlobal{0,   5, 0, count, 200,
-                                                          800, 0, 1, 1,     invalid} {}
+      : blocks{.unused = 0,
+               .windowSize = 9,
+               .minDisparity = 0,
+               .numberOfDisparities = count,
+               .leftRightMaxDifference = 1,
+               .interpolateRectification = 1,
+               .invalidDisparity = invalid},
+        semiGlobal{.unused = 0,
+                   .windowSize = 5,
+                   .minDisparity = 0,
+                   .numberOfDisparities = count,
+                   .P1 = 200,
+                   .P2 = 800,
+                   .eightPaths = 0,
+                   .leftRightMaxDifference = 1,
+                   .interpolateRectification = 1,
+                   .invalidDisparity = invalid} {}
 
-  PrefilterOptions_struct prefilter = {OVRA_PREFILTER_X_SOBEL, 9, 31};
+  PrefilterOptions_struct prefilter = {
+      .prefilterType = OVRA_PREFILTER_X_SOBEL, .prefilterSize = 9, .prefilterCap = 31};
   BlockMatchingOptions_struct blocks;
   SGBMOptions_struct semiGlobal;
-  CorrespondenceFilterOptions_struct filter = {10, 10, 2, 100};
+  CorrespondenceFilterOptions_struct filter = {
+      .textureThreshold = 10, .uniquenessRatio = 10, .speckleRange = 2, .speckleWindowSize = 100};
 };
 
 // How a session sees the wall: the share of pixels with a point, and the median of how far these
