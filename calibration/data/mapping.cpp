@@ -53,6 +53,7 @@ void Mapping::ToPixels(std::span<PointDouble> points, Frame frame) const {
   }
   if (perspective) ProjectAll(points, perspective->H);
   if (microplane) {
+    // Only the way from the real world is refined: learnt axes were placed without.
     for (PointDouble& p : points) {
       p = frame == Frame::kRealWorld ? microplane->InvertByNearestPlane(p)
                                      : microplane->inverse.MapByNearestPlane(p);

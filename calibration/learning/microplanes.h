@@ -7,7 +7,7 @@ namespace Calibration {
 // Which points a plane is fitted to.
 enum class PlaneNeighbours {
   kOnGrid,   // those one step of the grid away, in up to eight directions
-  kNearest,  // the nearest eight
+  kNearest,  // the nearest eight, or more where those lie almost on one line
 };
 
 // Gives `data`, which has its grid, the mapping and the calibration region. A point whose

@@ -7,7 +7,8 @@
 namespace {
 
 // Least squares in the orthogonal basis 1, u and 3 u^2 - (width^2 - 1), where u counts half samples
-// from the middle of the window. The weights are whole numbers, so a plateau is exactly flat.
+// from the middle of the window. Values count from the window's first, so a plateau is exactly
+// flat.
 class ParabolaFit {
  public:
   explicit ParabolaFit(int width) : width_(width) {

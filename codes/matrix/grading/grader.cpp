@@ -84,7 +84,8 @@ DataMatrixGrader::DataMatrixGrader(const GRImage_struct* image, const GradedSymb
 
 bool DataMatrixGrader::PlaceGradingRegion(const GRImage_struct* image, int margin) {
   const auto [p0, p1, p2, p3] = symbol_.corners;
-  // The last bits of the corners decide how pixels are rounded, and so the grades' values.
+  // A module of the margin is 1 / (columns - 1) of a side, a little more than one of the symbol.
+  // Grades depend on that, and on the last bits of the corners, which decide how pixels round.
   const float columnSteps = float(symbol_.columns - 1), rowSteps = float(symbol_.rows - 1);
   const PointFloat top = (p1 - p0) / columnSteps, bottom = (p2 - p3) / columnSteps;
   const PointFloat left = (p3 - p0) / rowSteps, right = (p2 - p1) / rowSteps;
