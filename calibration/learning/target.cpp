@@ -62,7 +62,7 @@ std::optional<EllipseFit> FitDotEdge(const GRImage_struct* grey, const GridDot& 
 }
 
 // The kernel that fits the most of ten sample dots best, and a threshold below the weakest edge
-// that was probed.
+// that was probed, but at least kLeastStrength.
 EdgeSettings ChooseEdgeSettings(const GRImage_struct* grey, const std::vector<GridDot>& dots) {
   constexpr size_t kSamples = 10;
   constexpr std::array<uint32_t, 5> kKernels = {3, 5, 7, 9, 11};

@@ -1,5 +1,5 @@
-// Learning a lens from all views of a model. These also write the camera, and the mappings and
-// poses of the views. Failures are thrown.
+// Learning a lens from all views of a model. These also write the camera and the mappings of the
+// views; without a camera model their poses may stay as they were. Failures are thrown.
 #pragma once
 
 #include "calibration/data/data.h"
