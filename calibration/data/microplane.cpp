@@ -6,7 +6,8 @@ namespace {
 constexpr int kCellsPerSide = 25;
 
 // Whether the line of the places that are as far from `a` as from `b` passes through the cell.
-// One that does so crosses its top, bottom or left edge.
+// One that does so crosses its top, bottom or left edge. A level or upright line may also count
+// when it misses: that only lists a point too many, and files hold these lists.
 bool BisectorCrosses(PointDouble a, PointDouble b, PointDouble corner, PointDouble size) {
   const PointDouble d = b - a;
   const double level = ((b.x * b.x - a.x * a.x) + (b.y * b.y - a.y * a.y)) / 2;

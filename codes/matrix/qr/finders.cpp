@@ -61,6 +61,7 @@ std::optional<Section> MatchSection(Edges edges, double& leastError) {
     // Edges of one direction lie as far apart however far the ink has spread. But the edges on
     // either side of a thin line measure too far from each other, which lengthens the first of
     // these spans where the light ring is thin, and shortens the second where the dark one is.
+    // In a light pattern, light and dark change places.
     constexpr double kThin = 0.95;  // of the dark ring
     const double longer = places[3] - first.position + last.position - places[0];  // 12 modules
     const double shorter = places[2] - places[0] + places[3] - places[1];          // 8 modules

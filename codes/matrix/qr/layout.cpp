@@ -118,6 +118,7 @@ std::vector<DataModule> PlaceModel2(int version) {
 // Each codeword is a tile of 2 x 4 or 4 x 2 modules; all columns of tiles are read upwards.
 std::vector<DataModule> PlaceModel1(int version) {
   const int size = SizeOfVersion(version);
+  // Fixed patterns of 4 x 2 modules, one every 8 modules along the lower and the right edge.
   const auto isExtension = [&](int along, int across) {
     return (size - along - 4) / 4 % 2 == 1 && along > 12 && across > size - 3;
   };
