@@ -69,15 +69,16 @@ void ConvertForHost(const GRImage_struct* image, Towards direction, const PointF
   SetIfGiven(valid, holds);
 }
 
-PointDouble ViaCorrectedImage(const GRImage_struct* image, PointDouble point, Towards direction) {
+PointDouble BetweenImageAndCorrected(const GRImage_struct* image, PointDouble point,
+                                     Towards direction) {
   const ImageCalibration calibration = Required(GetAnyCalibrationData(image));
   ThrowUnless(calibration->kind != Kind::kNone, kNotCalibrated);
   const Mapping& mapping = calibration->mapping;
-  const CorrectionMapping& rows = calibration->table.mapping;
+  const CorrectionMapping& correction = calibration->table.mapping;
   const Frame frame = calibration->correctionFrame;
   if (direction == Towards::kRealWorld)
-    return UnscalePointByMapping(rows, mapping.FromPixel(point + calibration.shift(), frame));
-  return mapping.ToPixel(ScalePointByMapping(rows, point), frame) - calibration.shift();
+    return UnscalePointByMapping(correction, mapping.FromPixel(point + calibration.shift(), frame));
+  return mapping.ToPixel(ScalePointByMapping(correction, point), frame) - calibration.shift();
 }
 
 }  // namespace
@@ -115,13 +116,15 @@ extern "C" void GW_ConvertRealWorldToPixel(const GW_GRImage_struct* image, const
 extern "C" void Priv_PixelPointToCorrectedPixel(const GW_GRImage_struct* image,
                                                 const PointDouble* pixel, PointDouble* corrected,
                                                 GW_Error_struct* error) {
-  GWCall(40174, error, {Read(image), NotNull(pixel, corrected)},
-         [&](auto* from) { *corrected = ViaCorrectedImage(from, *pixel, Towards::kRealWorld); });
+  GWCall(40174, error, {Read(image), NotNull(pixel, corrected)}, [&](auto* from) {
+    *corrected = BetweenImageAndCorrected(from, *pixel, Towards::kRealWorld);
+  });
 }
 
 extern "C" void Priv_CorrectedPixelToPixelPoint(const GW_GRImage_struct* image,
                                                 const PointDouble* corrected, PointDouble* pixel,
                                                 GW_Error_struct* error) {
-  GWCall(40175, error, {Read(image), NotNull(pixel, corrected)},
-         [&](auto* from) { *pixel = ViaCorrectedImage(from, *corrected, Towards::kPixels); });
+  GWCall(40175, error, {Read(image), NotNull(pixel, corrected)}, [&](auto* from) {
+    *pixel = BetweenImageAndCorrected(from, *corrected, Towards::kPixels);
+  });
 }

@@ -16,7 +16,8 @@ void OverlayArrowLine(GRImage_struct* image, const LineFloat& line, RGB_struct c
 
 // Each function draws only if its colour is given.
 struct FindOverlays {
-  std::optional<RGB_struct> searchArea, searchLines, edges, result = RGB_struct{0, 0, 0xFF, 0};
+  std::optional<RGB_struct> searchArea, searchLines, edges,
+      result = RGB_struct{0, 0, /*red=*/0xFF, 0};
   std::string_view group;
 
   void OverlaySearchArea(GRImage_struct* image, const ROI_struct* roi) const;

@@ -48,7 +48,8 @@ class DisplayReader {
   // Looks in the middle of the place before the first digit.
   void AddSign(const DigitBox& firstDigit) {
     const auto [left, top] = firstDigit.a;
-    const int64_t width = firstDigit.b.x - left, margin = (firstDigit.c.y - top) / 3;
+    const int64_t width = std::max(firstDigit.b.x, firstDigit.d.x) - left,
+                  margin = (firstDigit.c.y - top) / 3;
     negative_ = HasMark(top + margin, firstDigit.c.y - margin, [&](int k) {
       return std::max<int64_t>(left - width + width / 3 + k * width / 12, 0);
     });

@@ -75,6 +75,10 @@ TEST(Lcd, ReadsPolygonsInEitherOrderAndBoxesBeyondTheImage) {
                                    {OVRA_CONTOUR_RECT, {300, INT32_MIN, INT32_MAX, INT32_MAX}}});
   const LCDOptions options{0, 8, 0, /*decimalPointOption=*/true};
   EXPECT_STREQ(Owned(ovraReadLCD(DisplayImage(" 4"), digits, &options))->text, "44 ");
+  const AutoROI counterClockwise =
+      RegionOf({{OVRA_CONTOUR_POLYGON, {36, 11, 36, 59, 64, 59, 64, 11, 36, 11}}});
+  const LCDOptions withSign{0, 8, /*signOption=*/true, 0};
+  EXPECT_STREQ(Owned(ovraReadLCD(DisplayImage("-4"), counterClockwise, &withSign))->text, "-4");
   const AutoROI triangle = RegionOf({{OVRA_CONTOUR_POLYGON, {0, 0, 9, 0, 0, 9}}});
   EXPECT_EQ(Outcome(ovraReadLCD(DisplayImage(""), triangle, nullptr)), kBadRegion);
 }

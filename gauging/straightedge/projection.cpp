@@ -31,6 +31,7 @@ void SuppressShadowCandidates(Bins& bins, double kernelSize, double extent) {
     if (cleared[p]) continue;
     const ProjectionBin& source = bins[p];
     const double strength = source.edge.strength;
+    // A rule of thumb, in pixels: strong edges leave their smear farther away.
     const double reach = std::max(kernelSize, std::sqrt(std::max(strength - kernelSize, 0.0)));
     for (size_t q = 0; q < bins.size(); ++q) {
       const ProjectionBin& other = bins[q];
