@@ -1,5 +1,5 @@
 // How far a learnt calibration can be trusted. An error map holds, in real-world units, half the
-// width of a prediction interval at each pixel: about 0.83 standard deviations. Outside the
+// width of a prediction interval at each pixel: about 0.8 standard deviations. Outside the
 // calibration region it holds -1. Failures are thrown.
 #pragma once
 

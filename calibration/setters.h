@@ -40,8 +40,8 @@ void CompactCalibrationImpl(GRImage_struct* image);
 
 // An uncalibrated model for the image's own pixels, with the settings of `old`, if any.
 CalibrationData ModelWithSettingsOf(const ImageCalibration& old, const GRImage_struct* image);
-// Attaches the model, and gives the image's header its unit and, if it is simple and not turned,
-// its steps.
+// Attaches the model, and gives the image's header its unit and, if it is simple, not turned and
+// without a learnt plane, its steps.
 void AttachModel(GRImage_struct* image, CalibrationData data,
                  std::optional<Point_struct> offset = {});
 

@@ -12,8 +12,8 @@ void AdoptTargetAxes(CalibrationData& data);
 // unless both its coordinates are negative.
 void PlaceLearntAxes(CalibrationData& data, const AxisInfo& axis);
 
-// If scaling preserves areas, a learnt plane keeps the size of its corrected pixels. Without one,
-// and behind a lens, the steps of the grid are the scale.
+// If scaling preserves areas, a calibration that is not simple keeps the size of its corrected
+// pixels. Without a learnt plane, and behind a lens, the steps of the grid are the scale.
 void PlaceAxes(CalibrationData& data, const AxisInfo& axis);
 void PlaceAxesByPixels(CalibrationData& data, PointDouble origin, PointDouble onXAxis,
                        uint32_t direction);

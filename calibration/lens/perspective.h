@@ -9,8 +9,8 @@ namespace Calibration {
 PerspectiveMapping EstimateProjection(std::span<const PointDouble> pixels,
                                       std::span<const PointDouble> plane);
 
-// From more than eight pairs, passes over the coordinates that miss by `inlierThreshold` pixels or,
-// with 0, by much more than the others.
+// From more than eight pairs, passes over the coordinates that miss by `inlierThreshold`, in the
+// units of `pixels`, or with 0 by much more than the others.
 PerspectiveMapping EstimateProjectionRobust(std::span<const PointDouble> pixels,
                                             std::span<const PointDouble> plane,
                                             double inlierThreshold = 3,

@@ -13,7 +13,7 @@ namespace Calibration {
 struct BlockProblem {
   int sharedCount, ownCount;
   std::vector<int> rowCounts;  // one for each block
-  // The most residuals that are left out as outliers; they are chosen anew after each good step.
+  // About the most residuals left out as outliers; they are chosen anew after each good step.
   double outlierPercent;
 };
 

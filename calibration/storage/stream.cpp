@@ -8,7 +8,7 @@
 namespace Calibration {
 namespace {
 
-// A model whose lens counts in focal lengths has the later version.
+// A model without `pixelUnits` has the later version.
 constexpr int32_t kPixelVersion = 0x110000, kCameraVersion = 0x120000;
 
 // ---- Checks of what was loaded ----
@@ -82,8 +82,8 @@ class StoredRegions {
   AutoROI calibration_, user_;
 };
 
-// Each function from here on measures, saves and loads: an exchange leaves a value as it is, or
-// replaces it by the stored one. What is checked at the end is what was loaded.
+// Each exchange from here on measures, saves and loads: it leaves a value as it is, or replaces it
+// by the stored one. What is checked at the end is what was loaded.
 
 // ---- The first generation ----
 

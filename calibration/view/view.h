@@ -107,10 +107,11 @@ class ImageCalibrationView {
     return Convert(points, Towards::kPixels, WorldUnits::kReal, valid);
   }
 
-  // The test that makes a point valid, but for the image's bounds.
+  // Behind a lens or on a learnt plane, this is the test that makes a point valid, but for the
+  // image's bounds.
   bool IsPointInCalibratedRegion(PointDouble pixel) const;
-  // For a non-linear calibration: a pixel at which it was learnt, so where it can be trusted.
-  // kCalibrationTooFewPoints if it has too few.
+  // For a non-linear calibration: a pixel at which it was learnt or, if it keeps none, the
+  // image's centre, so where it can be trusted. kCalibrationTooFewPoints if it has too few.
   PointDouble GetFirstLearntPixel() const;
 
  private:

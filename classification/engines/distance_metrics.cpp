@@ -35,8 +35,8 @@ double DistanceOverRanges(DistanceMetric metric, FeatureRanges ranges, Features 
   switch (metric) {
     case kL1Relative:
       return AccumulateRanges<kL1Relative>(ranges, a, b);
-    case kL0:
-      return AccumulateRanges<kL0>(ranges, a, b);
+    case kLInfinity:
+      return AccumulateRanges<kLInfinity>(ranges, a, b);
     case kL1:
       return AccumulateRanges<kL1>(ranges, a, b);
     case kL2:
@@ -51,11 +51,11 @@ double Score(double distance, double largest) {
   return share <= 1 ? (1 - share) * kFullScore : 0;
 }
 
-// The largest there is: that of two colours which each fill one bin of every histogram, and no bin
-// both.
+// For the metrics named, the largest there is: that of two colours which each fill one bin of every
+// histogram, and no bin both.
 double ColourNormaliser(DistanceMetric metric) {
   switch (metric) {
-    case kL0:
+    case kLInfinity:
       return 65535;
     case kL1:
       return 278523.75;

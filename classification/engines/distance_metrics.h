@@ -19,7 +19,7 @@ bool AreFinite(Features features);
 enum class DistanceMetric : int32_t {
   kL1Relative = -2,  // differences divided by the larger magnitude; two zeros count 0
   kNone = -1,        // every distance and score is 0
-  kL0 = 0,           // the largest difference
+  kLInfinity = 0,    // the largest difference
   kL1 = 1,
   kL2 = 2,
 };
@@ -37,7 +37,7 @@ using FeatureRanges = std::span<const FeatureRange>;
 template <DistanceMetric kMetric>
 KERNEL_INLINE double Accumulate(double sum, double a, double b) {
   const double difference = std::abs(a - b);
-  if constexpr (kMetric == DistanceMetric::kL0) return sum < difference ? difference : sum;
+  if constexpr (kMetric == DistanceMetric::kLInfinity) return sum < difference ? difference : sum;
   if constexpr (kMetric == DistanceMetric::kL1) return sum + difference;
   if constexpr (kMetric == DistanceMetric::kL2) return sum + (a - b) * (a - b);
   if constexpr (kMetric == DistanceMetric::kL1Relative) {

@@ -22,7 +22,7 @@ struct DistanceRecord {
   uint32_t sampleIndex = 0;
 };
 
-// One that is used again takes no further memory: a loop keeps one for each thread.
+// Using one again saves allocations: a loop keeps one for each thread.
 struct ClassificationResult {
   uint32_t classIndex = 0;
   double classificationScore = 0;               // 0 to 1000: the lead over the runner-up

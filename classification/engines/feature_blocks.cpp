@@ -50,8 +50,8 @@ void FeatureBlocks::Distances(DistanceMetric metric, Features x, size_t begin, s
   switch (metric) {
     case kL1Relative:
       return Fold<Accumulate<kL1Relative>>(x, begin, end, out);
-    case kL0:
-      return Fold<Accumulate<kL0>>(x, begin, end, out);
+    case kLInfinity:
+      return Fold<Accumulate<kLInfinity>>(x, begin, end, out);
     case kL1:
       return Fold<Accumulate<kL1>>(x, begin, end, out);
     case kL2:

@@ -16,8 +16,11 @@ TEST(DistanceMetrics, FoldTheRangesIntoOneDistance) {
   const Features vectors[] = {b};
   const FeatureBlocks blocks(vectors, ranges);
   using enum DistanceMetric;
-  for (const auto& [metric, expected] :
-       {std::pair{kL0, 5.0}, {kL1, 10}, {kL2, std::sqrt(42.0)}, {kL1Relative, 2}, {kNone, 0}}) {
+  for (const auto& [metric, expected] : {std::pair{kLInfinity, 5.0},
+                                         {kL1, 10},
+                                         {kL2, std::sqrt(42.0)},
+                                         {kL1Relative, 2},
+                                         {kNone, 0}}) {
     EXPECT_EQ(DistanceOverRanges(metric, ranges, a, b), expected);
     double out[FeatureBlocks::kLanes];
     blocks.Distances(metric, a, 0, std::size(out), out);

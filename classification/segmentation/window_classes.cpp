@@ -146,7 +146,7 @@ class WindowClasses::Window {
 DistanceMetric WindowMetric(const Session& session) {
   session.CheckRanges();
   if (session.engineType() == EngineType::kSupportVectorMachine) return DistanceMetric::kL1;
-  ThrowUnless(session.ranges[0].metric >= DistanceMetric::kL0, kClassifierBadMetric);
+  ThrowUnless(session.ranges[0].metric >= DistanceMetric::kLInfinity, kClassifierBadMetric);
   return session.ranges[0].metric;
 }
 

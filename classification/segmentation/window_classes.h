@@ -24,7 +24,7 @@ struct SegmentationSettings {
 // Classes count from 1, in the order of the session's table.
 inline constexpr uint16_t kUnknownNumber = 0;
 
-// How the windows of a trained session are compared with each other: kL0, kL1 or kL2.
+// How the windows of a trained session are compared with each other: kLInfinity, kL1 or kL2.
 DistanceMetric WindowMetric(const Session& session);
 
 class WindowClasses {

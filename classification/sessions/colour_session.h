@@ -12,7 +12,7 @@ class ColorSession final : public SessionOfKind<ColorSession, SessionType::kColo
   static constexpr uint32_t kHSLMode = 1;
 
   const ColorClassifierOptions_struct& options() const { return options_; }
-  // Discards the training. The record is checked by the next training.
+  // Discards the training. The resolution is checked by the next training.
   void SetOptions(const ColorClassifierOptions_struct& options);
 
   void CopyOptionsFrom(const Session& other) override;

@@ -18,7 +18,7 @@ struct ParticleBinarizationOptions {
   static constexpr Manual kDefaultRange{1, 255};
   static constexpr int32_t kNoAutoMethod = -1;
 
-  // Each checks its record, stores it and, if it is a threshold's, selects that.
+  // Each checks or limits its record, stores it and, if it is a threshold's, selects that.
   void Set(const Manual& range);
   void Set(const Automatic& options);
   void Set(const Local& options);
@@ -26,7 +26,7 @@ struct ParticleBinarizationOptions {
   void Set(const Flat& options);
   Flat Flattened() const;
 
-  // The stored forms, with and without a local threshold; a load checks them.
+  // The stored forms, with and without a local threshold; a load checks the thresholds.
   void Exchange(PropertyExchange& exchange);
   void ExchangeFlat(PropertyExchange& exchange);
 

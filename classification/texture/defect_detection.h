@@ -7,7 +7,7 @@ namespace Classification {
 
 struct DefectSearch {
   int32_t coarseStep;  // 0 for the window's size
-  int32_t fineStep;    // 0, like the coarse step itself, for no second pass
+  int32_t fineStep;    // 0 or the value of `coarseStep` for no second pass
   uint8_t defectValue;
   double minimumScore;
 };

@@ -9,7 +9,7 @@
 namespace Classification {
 namespace {
 
-// Narrower than all that the filter can give; stored samples rely on it.
+// May be narrower than all that the filter can give; stored samples rely on it.
 ValueRange FilterOutputRange(std::span<const double> taps, ValueRange in) {
   double positive = 0, negative = 0;
   for (const double tap : taps) (tap >= 0 ? positive : negative) += tap;

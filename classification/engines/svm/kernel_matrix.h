@@ -15,7 +15,7 @@ void EvaluateKernel(const SVMKernelOptions& options, const FeatureBlocks& vector
                     size_t begin, size_t end, double* out);
 
 // Columns are worked out as far as they are asked for, and those used last are kept within the
-// options' cache size.
+// options' cache size, but at least two.
 class KernelMatrix {
  public:
   using Swap = std::pair<size_t, size_t>;  // the lower position first

@@ -81,7 +81,8 @@ void SVM::DecideOneClass(double sum, ClassificationResult& result) const {
       Score(outlier ? std::max(width - distance, 0.0) : 0, model_.scoreScale);
 }
 
-// A class's distance is the mean over its pairs of a value that is small where it wins clearly.
+// A class's distance sums up a value that is small where it wins a pair clearly, and is divided by
+// the number of classes, not of its pairs.
 void SVM::DecideByVotes(const double* sums, ClassificationResult& result) const {
   const size_t count = classIndices_.size();
   std::vector<DistanceRecord>& records = result.classDistances;
