@@ -16,7 +16,7 @@ constexpr int kGreyBelow = 10;  // saturation
 constexpr int kHueTurn = 18;    // puts the reds into one sector
 constexpr int32_t kNoScore = -1000;
 
-// The lightness below which a colour is too dark to have a hue.
+// The lightness below which a colour counts as dark.
 uint8_t DarknessThreshold(int saturation) {
   if (saturation < kGreyBelow) return 128;
   if (saturation >= 200) return 5;

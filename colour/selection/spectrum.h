@@ -34,7 +34,8 @@ class SpectrumBins {
   std::array<Rule, 256> bySaturation_;
 };
 
-// Spreads each bin over its neighbours in hue and saturation; the sum stays.
+// Spreads the hues over their neighbours in saturation and, with 30 or 58 bins, in hue; the sum
+// stays.
 std::vector<double> SmoothSpectrumBins(std::span<const double> spectrum);
 
 // A region that is null or empty is the whole image. These two throw.

@@ -18,9 +18,9 @@ struct Candidate {
   bool operator==(const Candidate&) const = default;
 };
 
-// The best first; equal scores stand in the order of their arrival. No score is NaN.
 using Candidates = std::vector<Candidate>;
 
+// The best first; equal scores keep their order. No score is NaN.
 void SortByScore(Candidates& candidates);
 
 // The candidates of a caller's matches. A score that is NaN counts as 0.

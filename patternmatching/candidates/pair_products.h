@@ -45,8 +45,8 @@ __attribute__((target("avx2"), flatten)) void WithAvx2(const auto& body) {
 }
 #endif
 
-// Calls body<kLanes>(), compiled for the widest vectors that the processor has and that so many
-// positions have a use for.
+// Calls body<kLanes>(), compiled for the widest vectors that the processor has; but for 16 lanes
+// only with more than 8 positions.
 void WithWidestPairProducts(const auto& body, [[maybe_unused]] int positions) {
 #ifdef PAIR_PRODUCTS
   if (positions > 8 && __builtin_cpu_supports("x86-64-v4")) return WithAvx512(body);

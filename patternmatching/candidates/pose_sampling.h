@@ -22,7 +22,8 @@ struct PoseSampler {
   const GRImage_struct* image;
   PointDouble pivot;  // the template point that lies on the pose, counted like the points
   bool bilinear = true;
-  std::optional<RectBounds> window = {};  // within the image: only what falls on its pixels counts
+  // Within the image: only what falls on its pixels counts, or beside those at the image's edge.
+  std::optional<RectBounds> window = {};
 
   void SampleAtPoints(Pose pose, std::span<const Point_struct> points, float* samples) const;
   void SampleAlongRuns(Pose pose, std::span<const LevelRun> runs, float* samples) const;

@@ -30,7 +30,7 @@ inline double SquaredDistance(const Candidate& a, const Candidate& b) {
 // Those whose squared distance from a better one is smaller; at most `limit` stay.
 void RemoveCloseMatches(Candidates& candidates, double squaredDistance, size_t limit = SIZE_MAX);
 
-// The same for the sample-based search, whose positions are the top left corner of a template that
+// The same for a sample-based search whose positions are the top left corner of a template that
 // turns about its pixel `pivot`.
 void RemoveCloseTurnedMatches(Candidates& candidates, int squaredDistance, bool keepEqualScores,
                               int width, int height, Point_struct pivot, size_t limit = SIZE_MAX);

@@ -6,7 +6,7 @@
 namespace PatternMatching::Colour {
 namespace {
 
-// Left, right, up and down, and the diagonals; each is followed by its opposite.
+// Left, right, up and down, and the diagonals, in pairs of opposites.
 constexpr Point_struct kDirections[] = {{-1, 0},  {1, 0}, {0, -1}, {0, 1},
                                         {-1, -1}, {1, 1}, {1, -1}, {-1, 1}};
 

@@ -180,8 +180,8 @@ class ColourMatcher {
         Region());
   }
 
-  // Gives the candidate the pose of the best shape nearby, and the scores there. False if there is
-  // none, and it should be dropped.
+  // Gives the candidate the pose of the best shape nearby, and the scores there. False if it should
+  // be dropped.
   bool ConfirmByShape(ColorCandidate& candidate, const ColorFeatureBlock& block) {
     const First::Matches shapes = MatchShape(SurroundingsOf(candidate.corner, block), 1);
     if (shapes.empty()) return false;

@@ -57,7 +57,7 @@ class BinnedRegion {
   std::vector<uint8_t> isBinned_;  // for each run
 };
 
-// After a small move it counts only what has entered and left.
+// After a small move by whole steps it counts only what has entered and left.
 class SlidingWindow {
  public:
   SlidingWindow(BinnedRegion& region, int width, int height, int step)

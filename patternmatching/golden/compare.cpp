@@ -115,8 +115,8 @@ void ClearIgnored(Plane<int16_t> differences, const GRImage_struct* mask, int32_
   ClearWhere(differences, edges, UINT8_MAX);
 }
 
-// What one output shows, on the template's grid. A difference of the other kind is negative, so
-// that interpolation weighs it in before the result is limited.
+// What one output shows, on the template's grid. Without thresholds, a difference of the other kind
+// is negative, so that interpolation weighs it in before the result is limited.
 void MarkDefects(Plane<const int16_t> differences, Plane<int16_t> marks, bool showsBright,
                  bool showsDark, const GoldenCompareOptions& options) {
   if (!options.thresholdDefects) {

@@ -107,7 +107,7 @@ void LearnPattern4Front(const LearnRequest& request, LearnPattern4Results& resul
   ThrowUnless(IsInteger(request.image->type), kTypeNotSupported);
   const uint32_t mode = request.learnMode;
   if (mode > OVRA_LEARN_GRADIENTS) return;
-  KeepOriginal(request.image);  // all templates of the mode, or none
+  KeepOriginal(request.image);  // so a lack of memory leaves all as it was
   if (mode <= OVRA_LEARN_SAMPLES) LearnPattern4Sampled(request);
   if (mode != OVRA_LEARN_SAMPLES) LearnPattern4Templates(request, results);
 }

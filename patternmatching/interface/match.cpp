@@ -18,8 +18,8 @@ bool ShowsTemplate(const TemplateLevel& level, const TemplateLevel& finest, bool
   return level.sampleCount >= kLeastPoints && level.valueRange >= finest.valueRange / 4;
 }
 
-// The learnt one, unless a mask leaves too little there or on a level on the way down. Parts are
-// lost on such a level, so the search starts below it.
+// The learnt one, unless too little of the template is left there or on a level on the way down.
+// Parts are lost on such a level, so the search starts below it.
 int DefaultStartLevel(const LearntTemplate& learnt, bool turned) {
   int level = turned ? learnt.initialLevel : 0;
   if (turned ? !learnt.rotation : !learnt.shift) return level;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr TemplateLevels kNoLevels{-1, -1, -1};
 
-void Preset(TemplateLevels* levels, TemplateOffsets* offsets) {
+void ClearInformation(TemplateLevels* levels, TemplateOffsets* offsets) {
   if (!levels || !offsets) return;
   *levels = kNoLevels;
   *offsets = {};
@@ -39,7 +39,7 @@ void SetPresets(GRImage_struct* image, uint32_t operation, OptionSpan presets) {
 int GetInformation(const GRImage_struct* image, GRImage_struct* mask, GRImage_struct* second,
                    int32_t kind, TemplateLevels* levels, TemplateOffsets* offsets,
                    const char* name = __builtin_FUNCTION()) {
-  Preset(levels, offsets);
+  ClearInformation(levels, offsets);
   return CCall(
       40552, {NotNull(levels, offsets), Read(image), WriteIfGiven(mask), WriteIfGiven(second)},
       [&] { GetTemplateInformationImpl(image, mask, second, kind, *levels, *offsets); }, name);
@@ -51,7 +51,7 @@ void HostGetInformation(uint32_t id, const GW_GRImage_struct* image, GW_GRImage_
                         TemplateOffsets* offsets, GWHandle kindOptions, GWHandle commonOptions,
                         GW_Error_struct* error, const char* name = __builtin_FUNCTION()) {
   const auto inform = [&](auto* learnt, auto* maskCopy, auto* secondCopy) {
-    Preset(levels, offsets);
+    ClearInformation(levels, offsets);
     const auto [own, presets] = StoredOptionsOf(learnt, kind);
     GetTemplateInformationImpl(learnt, maskCopy, secondCopy, kind, *levels, *offsets);
     CZRGWArray<AdvancedSetupDataOption_struct>(kindOptions)->Assign(own);

@@ -1,4 +1,4 @@
-// The few hundred template pixels on which a match is refined, with their derivatives.
+// The template pixels on which a match is refined, with their derivatives.
 #pragma once
 
 #include <span>
@@ -12,7 +12,7 @@ namespace PatternMatching {
 //
 // The values have the mean 0 and the norm 1. On their scale, gx and gy are the 3 x 3 Prewitt
 // responses over 8, so three quarters of the slope, and the second derivatives are over 8 too, dxy
-// with its sign reversed. The derivatives by the angle are further scaled by 2^-bitCount.
+// with its sign reversed. Each derivation by the angle scales by a further 2^-bitCount.
 struct TemplateSampleSet {
   std::vector<Point_struct> points;  // from the template's top left pixel, row by row
   int32_t bitCount = 0;              // of the longer side less 1

@@ -1,4 +1,4 @@
-// The first stage of every sample-based search: the grey values at a few dozen points are compared
+// The first stage of every sample-based search: the grey values at some points are compared
 // with one or many rows of template values, at all positions of a grid.
 #pragma once
 

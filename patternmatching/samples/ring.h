@@ -25,7 +25,8 @@ struct SampleRing {
 
 RingPoints RingPointsOf(int radius, Point_struct centre);
 
-// Fills in the values, their sum and range. Here and below, pixels outside the template count as 0.
+// Fills in the values, the sum of their squares and the range. Here and below, pixels outside the
+// template count as 0.
 void SampleRingValues(SampleRing& ring, GreyPlane pixels);
 
 // As it is stored: four rows of 128, in which row j has the values from j on, twice around.

@@ -1,4 +1,4 @@
-// What the sample-based learners and matchers compute on a few hundred 8-bit grey values.
+// What the sample-based learners and matchers compute on 8-bit grey values.
 #pragma once
 
 #include <cstdint>
@@ -26,7 +26,7 @@ struct RingShift {
 RingShift BestRingShift(std::span<const int16_t> twice, std::span<const int16_t, kRingSize> ring,
                         std::span<const uint16_t> allowed = {});
 
-// To a multiple of 60 from 240 on, and of 12 from 36 on.
+// To a multiple of 60 from 240 on, and else of 12; but a result below 36 leaves the count as it is.
 constexpr int RoundSampleCount(int count, bool nearest) {
   const int step = count >= 240 ? 60 : 12;
   const int rounded = (count + (nearest ? step / 2 : 0)) / step * step;

@@ -1,4 +1,4 @@
-// Sample points whose grey value bears a small shift, as many dark as bright ones.
+// Sample points whose grey value bears a small shift, dark and bright ones.
 #pragma once
 
 #include "patternmatching/samples/grey_classes.h"

@@ -61,8 +61,9 @@ Status ValidateGHTOptionList(OptionSpan options);
 // Applies options to the stored setup of feature-based geometric matching, where it is defined.
 Status ParseGPMAdvancedMatchSetup(TypedArray1D<uint8_t>& setup, OptionSpan options);
 
-// The options of a pattern match by `algorithm`: the caller's, unless the template has stored ones
-// and the caller gives none of 0 to 8 and 100 to 115. Then the stored ones, and the caller's 200.
+// The options of a pattern match by `algorithm`: the caller's, unless the template has stored
+// lists, even empty ones, and the caller gives none of 0 to 8 and 100 to 115. Then the stored ones,
+// and the caller's 200.
 OptionList GetMatchPattern4Options(const GRImage_struct* image, uint32_t algorithm,
                                    OptionSpan options);
 

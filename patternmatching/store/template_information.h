@@ -7,7 +7,7 @@
 
 namespace PatternMatching {
 
-// The images may be null. What the kind does not have is left as it is.
+// The images may be null. Levels that the kind does not have are left as they are.
 void GetTemplateInformationImpl(const GRImage_struct* image, GRImage_struct* mask,
                                 GRImage_struct* companion, int32_t kind, TemplateLevels& levels,
                                 TemplateOffsets& offsets);

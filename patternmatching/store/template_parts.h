@@ -45,7 +45,8 @@ void AttachPatternTemplateDescriptors(GRImage_struct* image, Descriptors descrip
 
 // Null without one. kNoPatternTemplate if the image's size or type are no longer the templates'.
 std::shared_ptr<const LearntTemplatePair> GetLearntTemplatePair(const GRImage_struct* image);
-// A template that `pair` lacks stays from the earlier pair, and so does a learnt record.
+// A template that `pair` lacks stays from the earlier pair if it fits the image; a learnt record
+// stays.
 void StoreLearntTemplatePair(GRImage_struct* image, LearntTemplatePair pair,
                              uint32_t contentVersion);
 

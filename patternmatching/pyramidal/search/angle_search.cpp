@@ -40,7 +40,8 @@ std::vector<int> DegreesAround(const Group& group, const Search& search, int rea
   return degrees;
 }
 
-// With the score 0 if there is none. Among equal scores the lowest column, row and degree wins.
+// With the score 0 if there is none. Among equal scores the lowest column, row and degree wins, but
+// never a position ahead.
 Candidate BestPoseAround(const Candidate& candidate, const SearchLevel& level, const Reach& reach,
                          const std::vector<int>& degrees, const LevelScorer& scorer) {
   Candidate best;

@@ -35,12 +35,12 @@ class MatchContext4 {
   // Unknown options are ignored. Throws kBadAngleRange, kAngleRangeReversed and kBadMatchSetup.
   MatchContext4(OptionSpan options, std::span<const RotationAngleRange> ranges);
 
-  int32_t pyramidLevel = -1;  // -1: the template's start level
+  int32_t pyramidLevel = -1;  // -1: as the template suggests
   int32_t levelOffset = 0;
   int32_t minimumContrast = 10;  // checked, but no stage reads it
   int32_t secondPass = 0, iterations = 0;
   double tolerance = 0;        // tenths of a pixel and of a degree
-  int32_t candidateCount = 0;  // 0: the default; -1: derived
+  int32_t candidateCount = 0;  // 0: the default; -1: derived, if turned
   int32_t candidateDivisor = 0;
   int32_t coarseAngleStep = 6;
   int32_t partialMatches = 1;
@@ -56,7 +56,7 @@ class MatchContext4 {
   }
   int angleStep() const { return std::max(coarseAngleStep, 3); }
 
-  // Whether any range is more than the angle 0.
+  // Whether any range, cut to whole degrees, is more than the angle 0.
   bool AsksForRotation() const;
   // Any angle may be asked about.
   bool IsAngleInRanges(double degrees) const;

@@ -6,11 +6,11 @@
 
 namespace PatternMatching {
 
-// The positions are those of the template's centre in `image`, which is level 0. A few steps are
-// taken for all candidates, and with the context's second pass many more for the first `limit`,
-// after which the others are dropped, as are those that miss its tolerance.
+// The positions are those of the template's centre in `image`, which is level 0. Unless the sample
+// set is small, a few steps are taken for all candidates. With the context's second pass many more
+// follow, and at most `limit` of those that reach its tolerance stay.
 //
-// Without rotation the candidates get the score of the template's sample set, and are sorted by it.
+// Without rotation these steps give the candidates the score of that set, by which they are sorted.
 void RefineCandidatePositions(Candidates& candidates, const GRImage_struct* image,
                               const LearntTemplate& learnt, const MatchContext4& context,
                               size_t limit);

@@ -23,8 +23,8 @@ std::vector<int> CoarseDegrees(const Search& search) {
   return degrees;
 }
 
-// Whether the template is too small on the start level to tell whole degrees apart. The next level
-// then does that, with a wider reach.
+// Whether whole degrees are left to the level after the start level, with a wider reach there. The
+// template may be too small on the start level to tell them apart.
 bool DefersAngles(const Search& search) {
   constexpr int kSmallSide = 8;
   if (search.startLevel >= search.learnt.maximumLevel) return true;

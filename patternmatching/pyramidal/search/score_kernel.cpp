@@ -168,7 +168,7 @@ void ScoreInBlocks(const ScoreField& field, const LevelPattern& pattern, Plane<d
       }
     }
   };
-  // The tiles of the start level have 10 rows, and the surroundings of a candidate 5 or 3.
+  // The tiles of the start level have 10 rows, and the surroundings of a candidate mostly 5 or 3.
   takeRows.template operator()<5>();
   takeRows.template operator()<3>();
   takeRows.template operator()<1>();

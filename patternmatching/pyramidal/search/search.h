@@ -2,7 +2,7 @@
 //
 //   start_level   every position of a coarse level, and for turned searches every few degrees
 //   rules         which candidates go on to the next finer level
-//   angle_search  a few positions and degrees around each candidate, on every level down to 0
+//   angle_search  positions and degrees around each turned candidate, on every level down to 0
 //   overlaps      of two candidates for one part, the better stays
 //   refinement    Newton steps to a fraction of a pixel and a degree
 //   final_scores  the scores that are reported
@@ -43,7 +43,7 @@ struct SearchLevel {
   SearchArea area;
 };
 
-// So many candidates beyond the requested ones get the second pass of the refinement.
+// At least so many candidates beyond the requested ones get the second pass of the refinement.
 inline constexpr size_t kSpareMatches = 25;
 
 // Both give the matches to report, at the position of the template's centre.

@@ -10,7 +10,8 @@ namespace PatternMatching {
 TemplateLevel SelectFreePixels(const GRImage_struct* mask);
 
 // The `percentage`, 0 to 100, of strongest edge pixels among those above the noise whose diagonal
-// neighbours are free too, without samples. With `automatic`, a level up to 2 keeps just what an
+// neighbours are free too, without samples. The strongest stays even if it is noise, and on a tiny
+// level all edge pixels do if they are few. With `automatic`, a level up to 2 keeps just what an
 // automatic threshold passes, if that is exactly 3 % of it.
 TemplateLevel SelectLevelFeatures(const GRImage_struct* image, const GRImage_struct* mask,
                                   int percentage, int level, bool automatic = true);

@@ -29,7 +29,7 @@ struct TemplateLevel {
 
   float normFactor = 0;     // grey values: NormFactorOf the samples; 0 without points
   uint32_t valueRange = 0;  // grey values: the largest less the smallest
-  float threshold = 0;      // gradients: the least magnitude that was selected
+  float threshold = 0;      // gradients: the least magnitude selected; 0: automatic
 
   LevelBox box() const {
     return {-(width / 2), -(height / 2), width - width / 2, height - height / 2};
@@ -41,7 +41,7 @@ struct TemplateLevel {
 double GatherCentredGreyValues(const GRImage_struct* image, Point_struct origin,
                                const TemplateLevel& level, std::vector<int16_t>& samples,
                                uint32_t* valueRange = nullptr);
-// The same for the gradient pairs of the image.
+// The gradient pairs there.
 void GatherGradientPairs(const GRImage_struct* image, Point_struct origin,
                          const TemplateLevel& level, std::vector<int16_t>& samples);
 

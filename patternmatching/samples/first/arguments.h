@@ -13,7 +13,7 @@ std::span<const uint8_t> BytesOf(const Record& record) {
   return {reinterpret_cast<const uint8_t*>(&record), sizeof record};
 }
 
-// A mode with neither bit becomes that for shifts.
+// A mode with neither bit, other than 0, becomes that for shifts.
 constexpr uint32_t SetupLearnPatternImpl(uint32_t mode) {
   return IsLearnMode(mode) ? mode : kShiftBit;
 }

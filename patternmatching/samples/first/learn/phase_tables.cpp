@@ -29,7 +29,7 @@ void ForEachRow(const EllipseWindow& window, const Body& body) {
   }
 }
 
-// Has a margin of one pixel that repeats the edge.
+// Has a margin of one pixel, which repeats the edge if it is made from pixels.
 class WeightedImage {
  public:
   WeightedImage(int width, int height)

@@ -95,7 +95,7 @@ class PointChooser {
     return 1 - double(masked) / area_;
   }
 
-  // Returns the window at which enough were found.
+  // Returns the window of the last pass.
   static int DrawInShrinkingWindows(UniformSamples& samples, int window) {
     constexpr int kFewestOfClass = 4;
     for (;; window -= 2) {

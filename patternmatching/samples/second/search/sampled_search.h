@@ -33,9 +33,9 @@ struct SampledSearch {
   bool Admits(double x, double y) const;
   // The part of a line that lies in the region, or up to `margin` beside it.
   GridLine InRegion(GridLine line, int margin) const;
-  // Over all positions at which the template lies in the window.
+  // Over the positions at which the template lies in the window, in the region or a step beside it.
   std::vector<GridLine> Grid(int step) const;
-  // Of those positions, the ones up to `reach` from the candidate and `step` apart, row by row.
+  // The positions in the window up to `reach` from the candidate and `step` apart, row by row.
   SamplePoints Around(const Candidate& candidate, int reach, int step = 1) const;
 
   NewtonRules Refinement(bool scores) const;
