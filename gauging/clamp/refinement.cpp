@@ -8,7 +8,7 @@
 namespace Clamp {
 namespace {
 
-// The outermost of the edges that seven short searches across the jaw find; else the point itself.
+// The outermost of the strongest edges of seven short searches across the jaw; else the point.
 PointDouble RefineByProbes(const Scene& scene, PointDouble point, PointDouble inwards,
                            PointDouble along) {
   EdgeSearch search(scene.image->type);
@@ -47,7 +47,8 @@ AutoROI BandBetween(const ROIRotatedGeometry& region, PointDouble left, PointDou
   return band;
 }
 
-// Nothing for a weak or crooked edge, for one beyond the angle range, and after any failure.
+// Nothing for a weak or crooked edge, for one beyond the angle range, and after any failure but
+// kOutOfMemory.
 std::optional<StraightEdge> StraightEdgeAt(const Scene& scene, PointDouble point,
                                            PointDouble direction, uint32_t rakeDirection) {
   constexpr double kReach = 6, kLeastScore = 50, kLargestFitError = 0.3;

@@ -20,9 +20,10 @@ inline constexpr double kTiny = 0.0001;  // lengths, areas and angles this close
 // between microplanes.
 inline constexpr double kDirectionReach = 20;
 
-// Where the hull is built: the image, or under a calibration that is not linear the corrected
-// image. That may lie at any angle and be mirrored, so it is laid back onto the image, until the
-// jaws of the region run alike in both and the hull's angles are those on the screen.
+// Where the hull is built: the image, or under a calibration that is not linear, and holds for all
+// points, the corrected image. That may lie at any angle and be mirrored, so it is laid back onto
+// the image, until the jaws of the region run alike in both and the hull's angles are those on the
+// screen.
 struct HullPlane {
   ImageCalibrationView correction = {};
   PointDouble xAxis = {1, 0}, yAxis = {0, 1};  // in the corrected image

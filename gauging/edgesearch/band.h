@@ -48,9 +48,9 @@ constexpr int KernelWeight(uint32_t i, uint32_t kernelSize) {
   return fromCentre < -2 ? -2 : fromCentre > 2 ? 2 : int(fromCentre);
 }
 
-// A derivative has an extremum wherever its slope changes between 1, rising, and -1, falling. Where
-// it is level the slope stays what it was, so a plateau counts at its last sample, and a mere step
-// on the way up or down does not. `slope` is that before `from`.
+// A derivative has an extremum wherever its slope, 1 rising or -1 falling, changes. Where it is
+// level the slope stays what it was, so a plateau counts at its last sample, and a mere step on the
+// way up or down does not. `slope` is that before `from`.
 KERNEL_INLINE int SlopeBetween(float from, float to) { return (to > from) - (to < from); }
 KERNEL_INLINE int SlopeAfter(int slope, float from, float to) {
   const int next = SlopeBetween(from, to);

@@ -17,7 +17,7 @@ struct ClipRectangle {
 // False when nothing is left, or a coordinate is not finite; the segment then has no meaning.
 bool ClipSegmentToRectangle(LineFloat& segment, const ClipRectangle& rectangle);
 
-// 1 for a convex polygon that runs clockwise on the screen, -1 for one that runs the other way, and
-// 0 for any other. The first corner is not repeated. Point is PointFloat or Point_struct.
+// 1 for a polygon that turns only clockwise on the screen, -1 for one that turns only the other
+// way, and 0 for any other. The first corner is not repeated. Point is PointFloat or Point_struct.
 template <class Point>
 int TestPolygonConvexity(std::span<const Point> corners);

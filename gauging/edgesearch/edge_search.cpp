@@ -69,7 +69,7 @@ void EdgeSearch::CheckType(const GRImage_struct* image) const {
 }
 
 // Lays the band along what is left of the segment in the region and the bounds, and leaves that in
-// `covered`. False when nothing is.
+// `covered`. False when it cannot be searched.
 bool EdgeSearch::LayBand(const GRImage_struct* image, const SearchSegment& segment,
                          const ROI_struct* clipRegion, const ClipRectangle& bounds, BandShape shape,
                          Band& band) {

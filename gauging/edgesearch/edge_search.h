@@ -4,7 +4,7 @@
 //   search.FindEdges(image, SearchSegment::Between(start, end));
 //   for (const EdgeRecord& edge : search.edges) ...
 //
-// An object serves one thread, for any number of searches; once its lists have grown, a search
+// An object serves one thread, for any number of searches; once its lists have grown, FindEdges
 // allocates nothing. Failures are thrown. path_search.h follows contours, edge_report.h makes the
 // records that callers get.
 #pragma once

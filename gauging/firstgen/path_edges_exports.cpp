@@ -147,7 +147,7 @@ extern "C" CaliperReport* ovraCaliperTool(const GRImage_struct* image, const Poi
   SetIfGiven(pairCount, 0);
   return CCallReturning(477, {Read(image), NotNull(points, edgeOptions, options)}, [&] {
     ProfileEdgeOptions edge = ProfileEdgeOptions::Of(*edgeOptions);
-    // The caliper knows no derivative peak.
+    // This caliper knows no derivative peak.
     if (uint32_t(edgeOptions->interpolation) > OVRA_LOCATE_CUBIC_SPLINE)
       edge.interpolation = ProfileEdgeOptions::kCubicSpline;
     const auto pairs = CaliperToolImpl(image, CallerElements(points, count), edge, *options);

@@ -29,7 +29,7 @@ struct ProfileEdgeOptions {
   }
 };
 
-// The tools that are given a path refuse a shorter one.
+// The edge tool, the caliper and the concentric rake search no shorter one.
 inline constexpr size_t kShortestEdgePath = 5;
 
 // The edges of a grey image along pixels inside it, for a checked interpolation. `selection` is an

@@ -47,7 +47,7 @@ void AnnounceSmallBlocks(double bytes) {
     (void)DisposeMemory(block);
 }
 
-// searchPath(search, i) searches path i, about `length` pixels long, and returns it.
+// searchPath(search, i) searches path i, at most about `length` pixels long, and returns it.
 template <class Path, class SearchPath>
 void SearchPaths(const EdgeSearchSettings& model, uint32_t process, uint32_t count, double length,
                  TypedArray1D<SearchPathReport<Path>>& reports, SearchPath searchPath) {

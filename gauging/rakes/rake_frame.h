@@ -22,7 +22,7 @@ struct RakeFrame {
 // otherwise throws kBadRegion. `direction` is a RakeDirection_enum.
 RakeFrame ComputeRakeFrame(const ROI_struct* roi, uint32_t direction, double spacing);
 
-// Truncates. Throws kBadRegion below 1 and kCountTooLarge above 2^20, which no image has room for.
+// Truncates. Throws kBadRegion below 1 and kCountTooLarge above 2^20.
 uint32_t CheckedPathCount(double count);
 
 inline SearchLine SearchLineOf(const RasterLine& line) {

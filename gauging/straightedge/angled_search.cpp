@@ -23,7 +23,7 @@ AngledSearch::Line AngledSearch::SearchBandAtAngle(double angle, PointFloat cent
   return line;
 }
 
-// Of the strongest edge within a pixel of `edge`; 1 without any.
+// Of the strongest edge within a pixel of `edge`; at least 1.
 double AngledSearch::StrengthAt(const EdgeInfo& edge, double angle) {
   const double halfLength = search.kernelSize * 0.5 + 1;
   const uint32_t polarity =

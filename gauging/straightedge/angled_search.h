@@ -28,7 +28,7 @@ class AngledSearch {
   Line SearchBandAtAngle(double angle, PointFloat centre, double halfLength);
 
   // The angle at which the edge is strongest, climbing from `angle` in ever finer steps until they
-  // are half of `tolerance` degrees or less. The edge receives that strength.
+  // are half of `tolerance` degrees or less. The edge receives that strength if it is greater.
   double RefineCandidateAngle(EdgeInfo& edge, double angle, AngleWindow window, double tolerance);
 
   EdgeSearch search;

@@ -58,7 +58,7 @@ double SegmentAngle(const LineFloat& segment);
 // perpendicular to the search line: -90 to 90.
 double RelativeEdgeAngle(double lineAngle, const SearchLine& searchLine, uint32_t direction);
 
-// Spares nearly all edges the logarithm.
+// Up to 0 dB, spares nearly all edges the logarithm.
 inline bool ReachesSignalToNoise(const EdgeInfo& edge, double decibels) {
   return (decibels <= 0 && edge.strength > edge.noise + kLeastNoise) ||
          EdgeSignalToNoise(edge) >= decibels;

@@ -9,7 +9,7 @@ namespace {
 
 constexpr LineFitOptions kFitOptions{.minimumScore = 990, .pixelRadius = 3, .maxIterations = 200};
 
-// Degrees in [0, 180), clockwise on the screen.
+// Degrees in [0, 180], clockwise on the screen.
 double AngleOf(const LineEquation& line) {
   const double angle = line.b == 0 ? 90 : ToDegrees(std::atan(-line.a / line.b));
   return angle < 0 ? angle + 180 : angle;

@@ -166,7 +166,7 @@ class Ballot {
     return candidates;
   }
 
-  // The best ones, and one more than were asked for.
+  // The best ones, up to one more than were asked for.
   std::vector<Candidate> DistinctCandidates(const std::vector<Candidate>& candidates) const {
     const float near =
         float(scorer_.kernelSize) * (SegmentLength(rake_[0].path) / SegmentLength(first_));

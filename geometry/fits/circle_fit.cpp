@@ -78,8 +78,8 @@ struct RefinedCircle {
   bool valid;
 };
 
-// Drops the worst point and fits again until the score is reached, for half of the points that a
-// circle can spare.
+// Drops the worst point and fits again until the score is reached, for less than half of the points
+// that a circle can spare.
 RefinedCircle FitCircleIterative(PointSet& set, double minimumScore, double pixelRadius) {
   for (ptrdiff_t fitsLeft = (std::ssize(set) - 3) / 2;;) {
     const CircleModel circle = LeastSquaresCircle(set.points);

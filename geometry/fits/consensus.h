@@ -39,8 +39,9 @@ std::array<PointDouble, N> DrawSample(std::span<const PointDouble> points,
 //   kLeastInWindow          the inliers below which a shape is dropped at once
 //   EnoughAt(trial)         the share of inliers that ends the search before this trial
 //
-// A shape first meets a window of the points, and the others only if it does well there. Shapes
-// that do not are kept just in case no other turns up. Results depend on the two shares.
+// A shape first meets a window of the points, and the others only if it does well there. If not,
+// its share of the window counts, until a shape that has met all points leads. Results depend on
+// the two shares.
 template <class Search>
 std::optional<typename Search::Shape> FindConsensus(PointSet& set, int32_t trials,
                                                     const Search& search) {

@@ -151,7 +151,7 @@ KERNEL Consensus FindConsensus(const Columns& points, const RandomPositions& ran
                                double radius) {
   constexpr double kSure = 9;  // so many expected hits miss a line once in exp(9) sets
   const size_t count = points.size(), target = count * 51 / 100;
-  // 10 % of the pairs, up to 212 points; as many trials miss no line of a tenth of any number.
+  // 10 % of the pairs, from 26 to 212 points; as many trials miss no line of a tenth of any number.
   const size_t mostTrials = std::clamp<size_t>(count * (count - 1) / 20, 32, 2250);
 
   Consensus best;

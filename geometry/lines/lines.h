@@ -31,7 +31,7 @@ inline constexpr auto& GetIntersectionImpl = IntersectLines;
 LineIntersection LineIntersectionImpl(const LineFloat& first, const LineFloat& second);
 
 // The constructions of ovra/lines.h. A failure writes nothing; an output may be an input.
-// Coordinates so large that the result would not be finite are kBadLine.
+// Coordinates so large that the result would not be finite are kBadLine, but for the mid line.
 
 // Fails with kTooFewPoints for a line of equal points, with kBadLine for one that is not finite.
 Status GetBisectingLineImpl(LineFloat& bisector, const LineFloat& first, const LineFloat& second);

@@ -85,7 +85,7 @@ void ForEachStretch(const CalibratedSampler<T>& sampler, PointRow points, int co
   }
 }
 
-// The image is convex, so only the ends of a row can lie outside.
+// The image is convex, but for a lens, so only the ends of a row can lie outside.
 template <class T>
 void SampleClippedRow(const CalibratedSampler<T>& sampler, PointRow points, int count, T fill,
                       T* out) {

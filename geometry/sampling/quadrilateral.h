@@ -13,7 +13,7 @@
 #include "platform/services/images/images.h"
 
 // The grid becomes `destination`, another image of the source's type, which a failure clears.
-// Points outside the source get the grey value `fill`, as do those more than `frameWidth` from
+// Points outside the source get the grey value `fill`, as do those `frameWidth` or more from
 // every side of the grid unless that is 0.
 Status ResampleQuadrilateral(const GRImage_struct* source, GRImage_struct* destination,
                              const PointFloat* corners, uint32_t interpolation, uint32_t width,

@@ -1,7 +1,7 @@
 // Turns a ring of an image into a strip and back. AnnulusUnwrapGeometry describes the strip and
 // `orientation`. Interpolation is 0 (nearest pixel) or 1 (bilinear), else kBadUnwrapInterpolation.
 // The destination has the type of the image that is read, and may be that image; it then loses
-// its attributes (calibration, overlays, custom data), but not the bit depth.
+// its attributes (calibration, overlays, custom data), but unwrapping keeps the bit depth.
 #pragma once
 
 #include <cstdint>
@@ -38,6 +38,6 @@ Status UnwrapImageImpl(const GRImage_struct* source, GRImage_struct* destination
 Status RewrapAnnulus(const GRImage_struct* strip, GRImage_struct* destination,
                      const Annulus& annulus, uint32_t orientation, uint32_t interpolation);
 
-// The ring of the same depth in the corrected image that comes closest to the annulus. Its centre
-// is truncated to whole pixels. Throws.
+// The ring of the same depth, less an odd pixel, in the corrected image that comes closest to the
+// annulus. Its centre is truncated to whole pixels. Throws.
 Annulus ConvertAnnulusToCalibrated(const Annulus& annulus, const ImageCalibrationView& view);

@@ -15,6 +15,6 @@
 Status SolveEigenHessenbergQR(ConstMatrixView matrix, std::span<std::complex<double>> values,
                               std::span<std::complex<double>> vectors = {});
 
-// The same, with kNoSolution for every failure.
+// The same, but fails with kOutOfMemory or kNoSolution.
 Status SolveEigenproblem(std::span<std::complex<double>> values,
                          std::span<std::complex<double>> vectors, ConstMatrixView matrix);

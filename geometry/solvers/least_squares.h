@@ -33,8 +33,8 @@ struct LinearFitOutputs {
 };
 
 // The residual is the mean of weight * difference^2; it and the fitted values are written only
-// when both are asked for. Fails with a numeric status; results that are not finite are
-// kNumericNotFinite.
+// when both are asked for. Fails with a numeric status or kOutOfMemory; results that are not
+// finite are kNumericNotFinite.
 Status WeightedLeastSquaresFit(const LinearModel& model, LeastSquaresAlgorithm algorithm,
                                const LinearFitOutputs& outputs);
 

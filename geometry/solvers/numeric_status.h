@@ -1,4 +1,4 @@
-// The solvers report with the kNumeric codes, which reach the callers of the exports as they are.
+// Most solvers report with the kNumeric codes, which reach the callers of the exports as they are.
 #pragma once
 
 #include "platform/services/runtime/status.h"
