@@ -14,6 +14,6 @@ const std::vector<EdgeRecord>& FindEdgesAlong(EdgeSearch& search, const GRImage_
                                               const ROI_struct* clipRegion = nullptr);
 
 // Keeps the edges, in path order, that lie more than `minGapBefore` and `minGapAfter` from their
-// neighbours (all, if both are 0): the stronger half and one more, then the rest, each group the
-// farthest first. One or two edges come by strength.
+// neighbours (all, if both are 0): the stronger half and one more (of three edges all), then the
+// rest, each group the farthest first. One or two edges come by strength.
 void OrderFoundEdges(std::vector<EdgeRecord>& edges, float minGapBefore = 0, float minGapAfter = 0);

@@ -33,7 +33,7 @@ Barcodes ReadGivenRegion(const GRImage_struct* image, const ROI_struct* roi,
   return {*barcode};
 }
 
-// Whether a scratch along the label, no wider than a bar, has cut its bars into these two.
+// Whether a scratch along the label, no wider than a module, has cut its bars into these two.
 bool AreHalvesOfOne(const DecodedBarcode& a, const DecodedBarcode& b) {
   if (a.symbology != b.symbology || a.text != b.text) return false;
   const PointDouble along = ScreenDirection(a.box.angle), apart = a.centre - b.centre;
@@ -75,7 +75,8 @@ bool IsSamePlace(const TurnedBox& a, const TurnedBox& b) {
 std::optional<DecodedBarcode> ReadPlace(const GRImage_struct* image, const ReadRequest& request,
                                         RegionSearch& search, const BarcodeRegion& region,
                                         bool wideBars) {
-  // A value below 0 searches as 0 does, but gives a label at least the height of its place.
+  // A value below 0 searches as 0 does, but gives a label whose ends are found at least the height
+  // of its place.
   const double leastHeight =
       request.options.useRoiAsRegion == 0 ? kLeastBoxHeight : ShortSide(region.box);
   std::optional<DecodedBarcode> barcode = search.ReadLocated(region, wideBars);

@@ -1,4 +1,4 @@
-// From whole units to text, one function for each symbology.
+// From whole units to text.
 #pragma once
 
 #include <string>
@@ -16,7 +16,7 @@ struct Reading {
 };
 
 struct Decoding : Reading {
-  int mismatches = 0;  // the units by which the elements differ from the characters read
+  int mismatches = 0;  // about the units by which the elements differ from the characters read
 };
 
 // Each takes the units of its own conversion and a new `decoding`, and leaves the confidence to the

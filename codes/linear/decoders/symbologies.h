@@ -38,7 +38,8 @@ struct Symbology {
   Status wrongBarCount;
   Status (*convert)(Widths, UnitWidths&);
   Status (*decode)(UnitWidths&, bool validate, Decoding&);
-  int mismatchShare = 1;  // the first mismatch costs one part in this many of the confidence
+  // The first mismatch costs at least one part in this many of the confidence.
+  int mismatchShare = 1;
   std::span<const GuardPattern> guards{};
   bool tryReversed = false;
   CharacterLayout layout{};

@@ -1,6 +1,6 @@
 // From the measured widths of a scan to the whole units that the decoders read.
 //
-// All lists of widths run bar, space, bar, ..., bar.
+// Measured widths run bar, space, bar, ..., bar.
 #pragma once
 
 #include <algorithm>
@@ -23,8 +23,9 @@ struct UnitWidths {
   bool reversed = false;      // they run against the measured widths
   size_t skipped = 0;         // measured widths before the first of them
   int checkValue = 0;         // of a DataBar Limited
-  // Of two widths: by how much of its own length a bar and the space beside it stray from the mean
-  // of their kinds, at most. 1 where the wide elements are hardly wider than the narrow ones.
+  // Of two widths: how far a bar and the space beside it together stray from the means of their
+  // kinds, as a share of these, at most. 1 where the wide elements are hardly wider than the
+  // narrow ones.
   double stray = 0;
 
   void Reverse() {

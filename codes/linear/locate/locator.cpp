@@ -82,7 +82,7 @@ void MaskOrientationGroup(CellPlane labels, uint8_t leader, Plane<uint8_t> mask)
   MapPixels(mask, isInGroup, labels);
 }
 
-// One lies within the other, or they begin at the same cell.
+// One lies within the other, or they begin within a cell of each other.
 bool Repeats(const RectBounds& a, const RectBounds& b, int cellSize) {
   // Along one axis, with the middles as whole pixels.
   const auto isNested = [](int64_t startA, int64_t endA, int64_t startB, int64_t endB) {

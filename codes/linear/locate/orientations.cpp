@@ -21,7 +21,8 @@ class OrientationCoder {
     }
   }
 
-  // The gradient is not zero. Those that point up come out one degree lower than their opposites.
+  // Means nothing for a gradient of zero. Those that point up come out one degree lower than their
+  // opposites, but not below 0.
   KERNEL_INLINE int operator()(int gx, int gy) const {
     const int x = std::abs(gx), y = std::abs(gy);
     const double slope = double(std::min(x, y)) / std::max(std::max(x, y), 1);

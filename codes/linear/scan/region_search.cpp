@@ -13,7 +13,7 @@ bool Settles(const std::optional<DecodedBarcode>& reading) {
   return reading && reading->confidence == kFullConfidence && !reading->symbology->NeedsAllBands();
 }
 
-// The readings of a region, one for each text.
+// The readings of a region, one for each text and symbology.
 class Ballot {
  public:
   void Add(const DecodedBarcode& reading) {

@@ -1,4 +1,4 @@
-// Reads a region that may hold a label, along one band after the other.
+// Reads a region that may hold a label, along several bands.
 #pragma once
 
 #include "codes/linear/scan/band_decoder.h"
@@ -18,9 +18,9 @@ class RegionSearch {
   struct Bands {
     TurnedBox box;
     double length;
-    int count;  // beside the main one
+    int count;  // beside the main two
     double resultHeight;
-    bool fromMiddle = false;  // the main one also of an upright label
+    bool fromMiddle = false;  // the main two also of an upright label
   };
   std::optional<DecodedBarcode> SearchBarcodeCandidates(const Bands& bands);
 

@@ -9,12 +9,12 @@ struct NarrowWidths {
   double bar, space;
 };
 
-// The means of the five narrowest of each kind. There must be a space.
+// The means of the five narrowest of each kind, or of as many as there are spaces: at least one.
 NarrowWidths EstimateNarrowWidths(Widths widths);
 // For symbologies of two widths: the mean unit, if a wide element has two.
 NarrowWidths EstimateUnitWidths(Widths widths, UnitWidths& scratch);
 
-// What lies around the middle, between spaces of so many modules.
+// What lies around the middle, between spaces of so many modules; all of fewer than six spaces.
 Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modules = 8);
 
 // The longest run of bars whose spaces are alike; empty unless its margins are far wider.

@@ -13,7 +13,7 @@ const DataMatrixSymbolGeometry& SizeOf(const GradedSymbol& symbol) {
 }
 
 // The check codewords that may be used up, for ECC 200. Where erasures take more than half of them,
-// three are kept back against a wrong read.
+// three are kept back against a wrong read, unless the size reserves one anyway.
 int CorrectionCapacity(const GradedSymbol& symbol) {
   const int check = SizeOf(symbol).TotalCheckCodewords();
   const int reserved = SizeOf(symbol).ReservedCodewords();

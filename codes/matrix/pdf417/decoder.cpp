@@ -259,7 +259,7 @@ bool SidesDisagree(const ColumnModel& left, const ColumnModel& right) {
   return misses(left.slope) && misses(right.slope);
 }
 
-// From the left and, failing that, from the right.
+// From the left and, if those codewords do not decode, from the right.
 std::optional<DecodedSymbol> ReadGrid(SymbolSurvey& survey, bool followSlant) {
   const auto layout = survey.SurveyIndicators();
   if (!layout) return {};

@@ -20,7 +20,7 @@ namespace {
 constexpr int kPerfect = 65536;
 
 // How runs of one element, a bar or a space, or of two are rounded to whole modules. A size may
-// miss the range of its pattern by up to three modules, at the cost of `clampedError`.
+// miss its range, in a start or stop pattern by up to three modules, at the cost of `clampedError`.
 struct RunRule {
   int elements;             // in a run: 1 or 2. Runs of two overlap
   int count;                // of runs

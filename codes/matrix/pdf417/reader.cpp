@@ -36,13 +36,14 @@ std::optional<Code2DReadResult> ReadCandidate(const PDF417Candidate& candidate, 
       erasures,           symbol->rows, symbol->columns, extent};
 }
 
-// Bands that together are kMostWidths times as wide as the image come of texture. To look through
-// them all would take seconds. Those that hold a symbol among other codes reach a third of it.
+// Bands whose widths add up to more than kMostDiagonals of the image come of texture. To look
+// through them all would take seconds. Those that hold a symbol among other codes reach a third of
+// it.
 bool IsTexture(std::span<const PDF417Band> bands) {
-  constexpr int kMostWidths = 8;
+  constexpr int kMostDiagonals = 8;
   int bins = 0;
   for (const PDF417Band& band : bands) bins += band.lastBin - band.firstBin;
-  return bins > kMostWidths * kDistanceBins;
+  return bins > kMostDiagonals * kDistanceBins;
 }
 
 // The symbols in the first band that shows one, or in all bands.

@@ -1,4 +1,5 @@
-// Finds the finder patterns of QR symbols: squares whose every section reads 1 : 1 : 3 : 1 : 1.
+// Finds the finder patterns of QR symbols: squares whose sections through the middle read
+// 1 : 1 : 3 : 1 : 1.
 #pragma once
 
 #include "codes/code_search.h"

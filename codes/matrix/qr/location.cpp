@@ -24,7 +24,7 @@ std::vector<PointFloat> StrongestEdgePoints(std::vector<EdgeRecord>& edges, size
   return points;
 }
 
-// Of the form 21 + 4 k: one module is added, or up to two are taken off.
+// Of the form 21 + 4 k. From 21 on, one module is added, or up to two are taken off.
 int NearestSymbolSize(float modules) {
   const int count = Saturate<int16_t>(std::round(modules)), excess = (count - 21) % 4;
   return excess == 3 ? count + 1 : count - excess;

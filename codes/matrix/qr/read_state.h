@@ -28,7 +28,7 @@ class QRReadState {
   std::optional<Reading> reading;
 
  private:
-  // Nothing also when `isFutile` becomes true.
+  // The result does not count once `isFutile` becomes true.
   std::optional<Reading> Decode(const Hypothesis& place, SymbolSamplingImages& images,
                                 FunctionRef<bool()> isFutile) const;
 

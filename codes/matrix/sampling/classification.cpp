@@ -33,7 +33,7 @@ struct NeighbourRule {
 };
 
 // Classifies as many modules of a row side by side. kModuleOn stands for light. The ring of
-// neighbours widens until a difference is large enough. Modules near a side of the symbol have
+// neighbours widens until a difference is large enough. Modules near the left or right side have
 // fewer neighbours, and are classified one by one.
 template <int kCount>
 KERNEL_INLINE void ClassifyModules(Plane<const uint16_t> cells, int row, int column,

@@ -30,11 +30,12 @@ void CheckSymbolRegion(const ROI_struct* roi);
 // than four corners.
 SymbolCorners CornersOfSymbolRegion(const ROI_struct* roi);
 
-// The weakest edge along the four sides; 1000 when none reaches `minThreshold`.
+// The weakest edge along the four sides, but 1000 at most, as when none reaches `minThreshold`.
 int32_t MeasureSymbolBorderContrast(const SymbolCorners& corners, const GRImage_struct* image,
                                     int32_t minThreshold);
 
-// Lines that run to the right, from the middle of the image outwards by turns.
+// Lines that run to the right: through the middle of the region, if there is one, and from the
+// middle of the image outwards by turns.
 struct ScanLines {
   static constexpr PointFloat kDirection{1, 0};
   std::vector<PointFloat> starts;

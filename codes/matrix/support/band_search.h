@@ -38,7 +38,7 @@ struct BandEdge {
 };
 
 // Kernel, width, polarity and threshold may change from search to search. The kernel is 3 or 5, and
-// all other settings are those of MakeCodeEdgeSearch, with either interpolation.
+// all other settings are those of MakeCodeEdgeSearch, with either interpolation and `noProfile`.
 class BandSearch : public EdgeSearchSettings {
  public:
   // `roi` may be null.

@@ -1,4 +1,4 @@
-// The 8-bit pictures on which the first-generation readers work.
+// The 8-bit pictures on which the readers of PDF417 and first-generation Data Matrix work.
 #pragma once
 
 #include <algorithm>

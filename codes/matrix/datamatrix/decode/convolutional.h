@@ -16,7 +16,7 @@ struct bcrCCoderECC050140 {
   int mismatchPenalty, thresholdStep;
   std::array<uint32_t, 4> taps;  // the bits of the history whose parity is each output bit
 
-  // The history holds the inputs of all steps so far, the newest lowest. It starts at 0.
+  // The history holds the inputs of the latest steps, the newest lowest. It starts at 0.
   uint32_t Advance(uint32_t history, uint32_t input) const { return history << inputBits | input; }
   // What the newest step of the history sends, the first bit lowest.
   uint32_t Output(uint32_t history) const;

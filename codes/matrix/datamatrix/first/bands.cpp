@@ -57,7 +57,7 @@ bool IsPeak(const std::vector<Votes>& steps, int bin, int angle) {
   return true;
 }
 
-// Peaks of one angle arrive by ascending bin. Of two close ones the stronger stays, and both do if
+// Peaks of one angle arrive by ascending bin. Of two close ones the stronger stays, and both may if
 // the strength of another peak lies between theirs.
 void InsertPeak(Peaks& peaks, const StepPeak& peak, size_t limit) {
   constexpr int kLeastDistance = 16;
@@ -134,7 +134,7 @@ std::optional<SymbolBand> MeasureBand(const Votes& votes, const StepPeak& peak) 
   return sound ? std::optional(band) : std::nullopt;
 }
 
-// The peaks of the five angles around `angle`, the strongest first.
+// The peaks of the angles up to two steps from `angle`, the strongest first.
 Peaks PeaksAround(const std::vector<Peaks>& peaksByAngle, int angle) {
   Peaks merged;
   for (int at = std::max(angle - 2, 0); at <= std::min(angle + 2, kAngles - 1); ++at) {

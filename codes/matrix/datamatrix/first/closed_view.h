@@ -9,6 +9,6 @@ struct ClosedView {
   Quadrilateral corners;  // in the picture
 };
 
-// The surroundings of the bands. Gives nothing if three of the `corners` lie beyond one side.
+// The surroundings of the bands. Gives nothing if three of the `corners` lie at or beyond one side.
 std::optional<ClosedView> MakeClosedView(GreyView crop, const SymbolBands& bands,
                                          const Quadrilateral& corners);

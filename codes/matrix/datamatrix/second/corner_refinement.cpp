@@ -22,7 +22,7 @@ std::optional<SymbolCorners> RefineSymbolCorners(const DataMatrixReadState& stat
       const auto quarter = Saturate<uint32_t>((usesOwnLength ? length : longer) / 4);
       search.width = quarter | 1;
       const PointFloat start = corner - kLead * inwards + float(quarter / 2) * along;
-      if (!IsWellInside(start, state.image)) return corner;
+      if (!IsWithinImage(start, state.image)) return corner;
       const auto& edges = FindEdgesAlong(search, state.image, start, inwards, 2 * kLead);
       return edges.empty() ? corner : edges.front().point;
     };

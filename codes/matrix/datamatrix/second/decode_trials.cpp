@@ -36,7 +36,7 @@ class ModuleDecoder {
         keepsGS1_(keepsGS1),
         size_(FindDataMatrixSize(attempt.symbol.rows, attempt.symbol.columns)) {}
 
-  // Returns the errors that were corrected.
+  // Returns the corrected bits or erasures, whichever are more.
   std::optional<uint32_t> DecodeDataMatrixCellImage(const ModuleGrid& modules) {
     using enum Reflection;
     const auto decodes = [&](Reflection reflection) { return Decode(modules, reflection); };

@@ -47,7 +47,7 @@ std::optional<LinePairCandidate> ScorePair(const DataMatrixReadState& state, con
       PercentOfLarger(std::max(SegmentLength(corner, middleA), SegmentLength(corner, middleB)),
                       std::max(a.length, b.length) / 2);
   if (!(lengths > LeastLengthScore(state) && skew < state.skewDegrees && meeting > 50 &&
-        IsWellInside(corner, state.image)) ||
+        IsWithinImage(corner, state.image)) ||
       corner == middleA || corner == middleB) {
     return {};
   }
@@ -97,7 +97,7 @@ class PairVerifier {
   }
 
  private:
-  // Settles the polarity and the contrast by the first edge on the way into the corner.
+  // Settles the polarity and the contrast by an edge on the way into the corner.
   bool ProbeCorner() {
     const PointFloat bisector = MidpointF32(pair_.a.direction, pair_.b.direction);
     const PointFloat start = pair_.corner - 5 * bisector;
@@ -140,7 +140,7 @@ class PairVerifier {
     const PointFloat start =
         pair_.corner + share * leg.length * leg.direction + other.length / 2 * other.direction;
     std::vector<EdgeRecord> edges = StrongestFirst(start, leg.direction, leg.length / 2);
-    if (edges.empty() || !IsWellInside(start + leg.length / 2 * leg.direction, state_.image)) {
+    if (edges.empty() || !IsWithinImage(start + leg.length / 2 * leg.direction, state_.image)) {
       EdgeRecord& guess = edges.emplace_back();
       guess.point = end + longer_ / 2 * other.direction;
       guess.strength = contrast_;

@@ -40,8 +40,8 @@ struct FirstSide {
   int32_t polarity;
 };
 // Looks for the other three sides by edges of these ranks, and tries the quadrilaterals until
-// `state.attempts` reaches `limit`, which another thread may lower. Returns whether there was no
-// edge beyond `ranks.last`, so that a later window leaves nothing to try.
+// `state.attempts` reaches `limit`, which another thread may lower. Returns false if there was an
+// edge beyond `ranks.last`, which leaves a later window something to try.
 bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side, RankWindow ranks,
                               const std::atomic<uint32_t>& limit);
 
@@ -71,6 +71,6 @@ inline bool IsStanding(const DataMatrixReadState& state) {
   return state.search.rotationMode == 2 || state.search.rotationMode == 4;
 }
 inline uint32_t WholeStrength(const EdgeRecord& edge) { return Saturate<uint32_t>(edge.strength); }
-inline bool IsWellInside(PointFloat p, const GRImage_struct* image) {
+inline bool IsWithinImage(PointFloat p, const GRImage_struct* image) {
   return p.x > 0 && p.x < float(image->width) && p.y > 0 && p.y < float(image->height);
 }
