@@ -6,7 +6,7 @@
 
 #include "platform/kernels/kernel.h"
 
-// A C caller's table; a negative count is 0.
+// As C callers pass it; a negative count is 0.
 template <class T>
 Plane<const T> TableOf(const T* cells, int columns, int rows) {
   return {cells, std::max(columns, 0), std::max(columns, 0), std::max(rows, 0)};

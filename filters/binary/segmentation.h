@@ -7,6 +7,6 @@
 
 Status SegmentationImpl(const GRImage_struct* source, GRImage_struct* destination);
 
-// The source's border is overwritten.
+// The source's border may be overwritten.
 Status SeparationImpl(GRImage_struct* source, GRImage_struct* destination, int erosions,
                       const StructuringElement& element);

@@ -1,5 +1,5 @@
 // Eight passes take turns; each deletes at once all pixels whose neighbourhood has its pattern.
-// A pixel is looked at only when its neighbourhood has changed.
+// A pixel is looked at again only when its neighbourhood has changed.
 #include "filters/binary/skeleton.h"
 
 #include <bit>

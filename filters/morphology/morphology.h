@@ -9,7 +9,7 @@
 #include "filters/morphology/structuring_element.h"
 #include "platform/services/images/images.h"
 
-// U8 images in which every pixel but 0 is object. The result holds 0 and 1.
+// U8 images in which every pixel but 0 is object. The result holds 0 and 1, unless it is a copy.
 Status MorphologyImpl(GRImage_struct* source, GRImage_struct* destination,
                       const StructuringElement& element, int operation, int count = 1);
 

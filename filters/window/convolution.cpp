@@ -90,7 +90,7 @@ class Convolution {
 
   Plane<const float> table_;
   std::span<const float> weights_;
-  std::vector<int32_t> whole_;  // the same, unless one has a fraction
+  std::vector<int32_t> whole_;  // the same if all are IsWhole, else empty
   float divisor_;
   bool masked_, flat_, truncates_;
 };

@@ -32,6 +32,6 @@ struct PredefinedKernel {
 // An entry that lasts as long as the library; ovra/filters.h lists them. Throws kUnknownKernel.
 const PredefinedKernel& LookupPredefinedKernel(int family, int size, int number);
 
-// A line is a row; a blank, tab, comma or semicolon follows each value. The decimal sign is the
+// A line is a row; a blank, tab, comma or semicolon ends a value. The decimal sign is the
 // point. What is no number reads as 0, and so does the rest of a short row.
 ConvolutionKernel ParseKernelText(std::string_view text);

@@ -133,8 +133,8 @@ KERNEL void SelectOrdinals(Plane<const uint32_t> ordinals, Plane<uint32_t> out, 
   }
 }
 
-// For pixels of too many levels for a histogram: those of a tile are sorted once, and a window is
-// the set of their places in that order.
+// For pixels of too many levels, or windows of too many pixels, for a histogram: the pixels of a
+// tile are sorted once, and a window is the set of their places in that order.
 class TileRanks {
  public:
   template <class T>

@@ -7,7 +7,7 @@
 
 namespace Ocr {
 
-// Under which the functions that have only an ordinal report.
+// Under which most functions that have only an ordinal report.
 inline constexpr uint32_t kOrdinalId = 40181;
 
 inline Step Given(const Session* set) { return Require(set, kOcrNoCharacterSet); }

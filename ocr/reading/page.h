@@ -31,7 +31,8 @@ class Page {
   const Line& whole() const { return *whole_; }
   bool HasDarkPrint() const { return paper_ != 0; }
 
-  // From top to bottom; the whole page as one line where none can be made out.
+  // From top to bottom; the whole page as one line where none can be made out. Without
+  // any ink that is kNoPixels, unless a computed threshold has found no print.
   std::vector<Line> FindLines();
 
   // Marks a character of the whole page by its own range.

@@ -32,7 +32,7 @@ struct FoundText {
   std::string_view Before(size_t index, const Settings& settings) const;
 };
 
-// Classifies only if asked to, or to choose among too many lines.
+// Classifies only if asked to, or to choose among cuts or too many lines.
 FoundText FindCharacters(const Session& session, Page& page, const ReadRequest& request,
                          bool classify);
 

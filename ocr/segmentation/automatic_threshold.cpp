@@ -273,7 +273,7 @@ std::optional<GreyRange> BarePaper(const SampledHistogram& histogram, bool darkC
 
   // A few characters on much paper are among the extremes. The noise hardly goes beyond four times
   // its standard deviation, which is three times the distance of its quartiles.
-  constexpr int64_t kFewestPrinted = 5;  // samples: as large as the smallest character by default
+  constexpr int64_t kFewestPrinted = 5;  // samples: at step 2, the smallest character by default
   const int middle = histogram.Quantile(0.5);
   const int noise = histogram.Quantile(0.75) - histogram.Quantile(0.25);
   const int reach = std::max(faintestPrint / 2, 3 * noise + 3);

@@ -33,7 +33,7 @@ std::optional<GreyRange> BarePaper(GreyPlane pixels, bool darkCharacters,
 std::optional<GreyRange> BarePaperInUnevenLight(GreyPlane pixels, bool darkCharacters,
                                                 int faintestPrint = kFaintestPrint);
 
-// By the settings' method, within their limits. The histogram is that of the pixels.
+// By the settings' method. The histogram is that of the pixels.
 int AutomaticThreshold(GreyPlane pixels, const SampledHistogram& histogram,
                        const ThresholdSettings& settings);
 // The level beyond which only the most extreme 64th of the pixels lie, on the side of the ink.

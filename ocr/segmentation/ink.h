@@ -13,7 +13,7 @@ namespace Ocr {
 class Ink {
  public:
   // Computes the thresholds of the settings' mode. The pixels are not empty. With less contrast
-  // than that of the faintest print they are paper.
+  // than that of the faintest print they are paper, unless the threshold is fixed.
   Ink(GreyPlane pixels, const ThresholdSettings& settings, int faintestPrint);
 
   // The same thresholds over other pixels, whose column 0 lies at column `left` of these.
@@ -66,7 +66,7 @@ class Ink {
 // 1 where the pixel lies in the range, else 0.
 void PaintRange(GreyPlane pixels, GreyRange range, Plane<uint8_t> mask);
 
-// The grey level that is surely no ink.
+// A grey level that is no ink, if there is one.
 uint8_t PaperOf(const ThresholdSettings& settings);
 
 }  // namespace Ocr

@@ -36,7 +36,7 @@ class ColumnStrengths {
   static constexpr int kStrip = 128;
 
   const Ink& ink_;
-  GreyRange range_{};  // changes only when the counts do
+  GreyRange range_{};  // the counts change only with it
   int left_ = 0, count_ = 0;
   std::array<int32_t, kStrip> counts_;
 };

@@ -1,4 +1,4 @@
-// Cuts a line into characters at its empty columns.
+// Cuts a line into characters, mostly at its empty columns.
 #pragma once
 
 #include <vector>

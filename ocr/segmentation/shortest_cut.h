@@ -15,8 +15,8 @@ struct ShortestCutOptions {
   FunctionRef<int(const Box&)> score;  // of the classification
 };
 
-// Cuts those of the blobs that are too wide for a character. Neighbouring pieces share a column.
-// Throws.
+// Cuts those of the blobs that are too wide for a character, unless they are tiny. Neighbouring
+// pieces may share a column. Throws.
 std::vector<Segment> SegmentByShortestCut(const Ink& ink, std::span<const Segment> blobs,
                                           const ShortestCutOptions& options);
 

@@ -18,7 +18,7 @@ struct StoredSettings {
   // The groups of the exchange's version.
   void Exchange(Lumeno::PropertyExchange& exchange);
 
-  Settings values;  // without the valid characters
+  Settings values;  // but for the valid characters, which follow
   std::array<std::string, OVRA_OCR_POSITIONS> customCharacters{};
   std::array<uint32_t, OVRA_OCR_POSITIONS> validKinds{};
   uint32_t validCount = 0;

@@ -22,7 +22,7 @@ struct CharSet_struct {
   Ocr::CharacterList characters;
   uint32_t expectedLines = 0;  // 0 is any number
   Ocr::FileVersion versionToWrite = Ocr::FileVersion::kStrategies;
-  bool olderClassifier = false;  // chosen by a file whose characters have no feature code
+  bool olderClassifier = false;  // chosen by a file whose last character has no feature code
 };
 
 namespace Ocr {

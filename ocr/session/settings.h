@@ -1,5 +1,5 @@
-// The settings of a character set, in the three groups that are reset together. ovra/ocr.h tells
-// what they mean. Failures are thrown.
+// The settings of a character set, in three groups, each of which is reset as a whole. ovra/ocr.h
+// tells what they mean. Failures are thrown.
 #pragma once
 
 #include <array>

@@ -2,8 +2,9 @@
 // rules.
 //
 // A null destination, or the source itself, means in place; the source is written only then, and
-// stays as it was after a failure. Another destination takes the source's size, border and
-// attributes. An empty `lookup` is none. Unlike other engines, these two lock their images.
+// stays as it was after a failure. Another destination takes the source's size and attributes
+// and at least its border. An empty `lookup` is none. Unlike other engines, these two lock their
+// images.
 #pragma once
 
 #include <cstdint>

@@ -100,9 +100,10 @@ PixelOperationRecord RecordUnderMask(const GRImage_struct* image, const GRImage_
 // Runs the operation and constants of `request` over whole images; `second` is null for a constant.
 //
 // The destination may be either operand. It has the type of the first and takes its attributes and
-// size. With `allowPromotion`, a second operand of a richer type changes places with the first.
-// An operand of 0 x 0 pixels gives a copy of the other. The result of two images carries no
-// calibration, overlays or custom data.
+// size, though the bit depth may be the second's. With `allowPromotion`, a second operand of a
+// richer type changes places with the first, but for the attributes. An operand of 0 x 0 pixels
+// gives a copy of the other. Any other result of two images carries no calibration, overlays or
+// custom data.
 Status CombineImages(const GRImage_struct* first, const GRImage_struct* second,
                      GRImage_struct* destination, bool allowPromotion,
                      const PixelOperationRecord& request,

@@ -20,8 +20,8 @@ struct ShapeMatchOptions {
   bool scaleInvariant;
 };
 
-// Report k describes the pixels that get the number k + 1 in `destination`. The source's border is
-// cleared. Any of the images may be the same.
+// Report k describes the pixels that get the number k + 1 in `destination`, or the largest that its
+// type holds. The source's border is cleared. Any of the images may be the same.
 Status MatchShape2Impl(GRImage_struct* source, const GRImage_struct* templateImage,
                        GRImage_struct* destination, const ShapeMatchOptions& options,
                        TypedArray1D<ShapeMatchReport2>& reports);

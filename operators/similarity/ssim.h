@@ -1,7 +1,7 @@
 // The structural similarity index of two U8 images of one size; ovra/similarity.h has the rules.
 //
 // `map` may be null, or one of the two images. It becomes a float image with the size and border of
-// `first`. The score and the components are written only on success.
+// `first`. Refused images leave the score and the components alone.
 #pragma once
 
 #include "ovra/similarity.h"

@@ -1,4 +1,4 @@
-// Count, extremes, mean and standard deviation: what every grey-level statistic reports.
+// Count, extremes, mean and standard deviation: what most grey-level statistics report.
 #pragma once
 
 #include <algorithm>
