@@ -1,4 +1,4 @@
-// Arithmetic on complex images, in single precision.
+// Arithmetic on complex images.
 //
 // `first` and `destination` are complex, and either operand may be the destination. `second` is a
 // grey or complex image; when it is null, `constant` takes its place. If one of two operands is

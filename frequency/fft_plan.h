@@ -32,8 +32,7 @@ class FFTPlan {
   size_t scratchSize_ = 0;
 };
 
-// The process's one plan of that length, built at the first request. Only this look-up takes a
-// lock.
+// The plan of that length, built where none is kept. This takes a lock, and a transform none.
 std::shared_ptr<const FFTPlan> AcquireFFTPlan(int length);
 
 // For shut-down. A plan that is in use lives until its transform has ended.

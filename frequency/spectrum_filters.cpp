@@ -34,7 +34,7 @@ void ClearSpan(Complex_struct* row, int begin, int end) {
   if (begin < end) std::fill(row + begin, row + end, Complex_struct{});
 }
 
-// From 0 to size / 2. An axis of one pixel has no frequencies to tell apart, and weakens nothing.
+// At most size / 2. An axis of one pixel has no frequencies to tell apart, and weakens nothing.
 float Ramp(int position, int size, Frequencies weakened) {
   if (size == 1) return 1;
   return float(weakened == Frequencies::kHigh ? std::abs(position - size / 2)
@@ -68,7 +68,7 @@ struct QuarterEllipse {
   }
 };
 
-// Keeps what lies strictly inside the ellipses; the radii are rounded down.
+// Keeps the inside of the ellipses; their radii and their width in each row are rounded down.
 void TruncateHigh(ConstComplexPixels in, ComplexPixels out, double percentage) {
   const int width = in.width, height = in.height;
   const QuarterEllipse corner{int(width * percentage / 200), int(height * percentage / 200)};

@@ -14,8 +14,8 @@ enum class Frequencies { kLow, kHigh };
 Status ComplexAttenuateImpl(const GRImage_struct* source, GRImage_struct* destination,
                             Frequencies weakened);
 
-// Clears those frequencies. The low ones are quarter ellipses around the corners, whose axes are
-// `percentage` (limited to 0 to 100) of half the width and height.
+// Clears those frequencies. The low ones are quarter ellipses around the corners, whose half axes
+// are `percentage` (limited to 0 to 100) of half the width and height.
 Status ComplexTruncateImpl(const GRImage_struct* source, GRImage_struct* destination,
                            Frequencies cleared, float percentage);
 

@@ -50,7 +50,7 @@ void ReadForHost(GRImage_struct* image, const char* path, uint32_t* reservedOutp
   if (wantPalette) CZRGWArray<PaletteEntry_struct>(hostPalette)->Assign(palette);
 }
 
-// Hands out what all forms have in common.
+// Hands out the type and the size.
 ImageFileInfo DescribeFile(const char* path, uint32_t* imageType, int32_t* width, int32_t* height) {
   ImageFileInfo info;
   ThrowIfError(zrlumsvc_GetFileInfo(path, &info));

@@ -4,7 +4,7 @@
 
 #include "platform/services/images/images.h"
 
-// Numbers the particles from 1, up to the largest number that the type holds. The destination keeps
+// Numbers the particles from 1, as far as the destination's type can count. The destination keeps
 // them for measuring. `count` is 0 after a failure.
 Status Label2Impl(GRImage_struct* source, GRImage_struct* destination, bool eightConnected,
                   int32_t& count);

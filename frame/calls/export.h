@@ -1,4 +1,4 @@
-// The frame around every exported function: tag the thread, check, lock, run the engine, unlock,
+// The frame around exported functions: tag the thread, check, lock, run the engine, unlock,
 // report. An export lists its steps in the order in which they are checked; the first failure is
 // the one reported, and no exception gets out.
 //

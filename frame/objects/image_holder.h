@@ -1,4 +1,4 @@
-// Scratch images, and the first steps of every engine that writes a destination.
+// Scratch images, and the attributes of a destination.
 #pragma once
 
 #include "platform/services/images/scratch_image.h"

@@ -27,7 +27,7 @@ ROIContour_struct* Construct(uint32_t kind, uint32_t colour, int32_t included,
 }
 
 int32_t Far(int32_t near, int32_t size) { return Saturate<int32_t>(int64_t{near} + size); }
-// Unlike AngleWord, this rounds a negative angle up.
+// Unlike AngleWord, this stores a negative angle some 0.001 degree too high.
 int32_t Thousandths(double degrees) {
   return Saturate<int32_t>(degrees * kAngleWordsPerDegree + 0.5);
 }

@@ -1,4 +1,4 @@
-// What the movie module does for the library. Failures are thrown as codes.
+// What the movie module does for the library. Failures are thrown.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +15,7 @@ struct Description {
   int32_t width = 0, height = 0;
   uint32_t type = OVRA_IMAGE_U8, bitDepth = 0;  // of the images that were written
   uint32_t frameCount = 0, rate = 0;
-  std::string codec{};    // four characters
+  std::string codec{};    // at most four characters
   uint32_t dataSize = 0;  // the most bytes of data that a frame may carry
 };
 

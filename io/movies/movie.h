@@ -35,5 +35,5 @@ struct Movie_struct {
   std::string filterName_;
   const VideoCodec* codec_ = nullptr;
   uint32_t quality_ = 0;
-  Status writeFailure_ = kSuccess;  // the first; nothing is written after it
+  Status writeFailure_ = kSuccess;  // the first; no frame is written after it
 };

@@ -34,7 +34,7 @@ static_assert(std::ranges::is_sorted(kVideoCodecs, {}, &VideoCodec::description)
 // The only one that keeps more than 8 bits to a channel.
 inline constexpr const VideoCodec* kDefaultVideoCodec = &kVideoCodecs[0];
 
-// The module that holds them; it is loaded by the first movie call.
+// The module that holds them; it is loaded with the first movie.
 inline constexpr const char* kCodecLibraryNames[] = {"libgwcod64.so"};
 
 // Null for an unknown text.

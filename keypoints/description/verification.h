@@ -15,7 +15,7 @@ struct Verification {
   ProjectiveMatrix transform;
 };
 
-// For two lists of one length, at least 5. ovraFeatureMatching tells the rules.
+// For two lists of one length, at least 4. ovraFeatureMatching tells the rules.
 Verification VerifyPairs(std::span<const PointDouble> first, std::span<const PointDouble> second,
                          double tolerance);
 

@@ -32,7 +32,7 @@ struct StrengthScale {
     return base + (exponent - whole) * base;
   }
 
-  // No response up to this one has a strength above `threshold`.
+  // No positive response up to this one has a strength above `threshold`.
   float FloorFor(double threshold) const {
     constexpr double kMostAboveThePower = 1.07;
     if (threshold < 1) return 0;
@@ -76,7 +76,7 @@ Corners CoarseToFine(const ImagePyramid& pyramid, const CornerDetectionOptions_s
   });
 }
 
-// The last level on which the shorter side has 16 pixels.
+// The last level on which the shorter side has at least 16 pixels, or 0.
 uint32_t HighestLevel(const GRImage_struct* image) {
   return std::bit_width(uint32_t(std::min(image->width, image->height)) / 32);
 }

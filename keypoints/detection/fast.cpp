@@ -68,7 +68,7 @@ KERNEL_INLINE MarkOf<T> ArcContrast(const T* centre, std::ptrdiff_t step) {
                  MarkOf<T>(*centre - BestArc(circle, *centre, kHigher, kLower)));
 }
 
-// Pixels are taken in blocks, so that none is left to scalar code; the last block overlaps.
+// Pixels are taken in blocks, so that few are left to scalar code; the last block overlaps.
 constexpr int kBlock = 64;
 
 template <class T>

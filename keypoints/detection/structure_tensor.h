@@ -12,7 +12,7 @@ namespace Detection {
 Corners FindTensorMaxima(const GRImage_struct* image, CornerResponse_enum measure, int windowSize,
                          float floor);
 
-// The greatest maximum within 2 pixels of `centre`, under a window of 3.
+// The greatest measure within 2 pixels of `centre`, under a window of 3.
 std::optional<Corner> FindTensorMaximumNear(const GRImage_struct* image,
                                             CornerResponse_enum measure, Point_struct centre);
 

@@ -3,7 +3,7 @@
 
 #include "geometry/convex_hull.h"
 #include "geometry/points.h"
-#include "particles/measurement/policies.h"
+#include "particles/measurement/context_kinds.h"
 
 namespace {
 

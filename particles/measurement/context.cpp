@@ -1,6 +1,6 @@
 #include "particles/measurement/context.h"
 
-#include "particles/measurement/policies.h"
+#include "particles/measurement/context_kinds.h"
 
 void ParticleMeasurementContext::Select(int32_t particle) {
   runs_ = encoding_.particles()[particle];

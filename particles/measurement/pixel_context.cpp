@@ -1,4 +1,4 @@
-#include "particles/measurement/policies.h"
+#include "particles/measurement/context_kinds.h"
 
 namespace {
 

@@ -28,7 +28,7 @@ class ContourTracer {
   int height() const { return box_.bottom - box_.top; }
 
   // Other particles may reach into the box: takes the first contour that starts in the top row and
-  // spans the box, give or take a pixel, or else the last.
+  // spans its width, give or take a pixel, or else the last.
   Chain OuterContour() const {
     Chain chain;
     for (int x = 0; x < width(); ++x) {

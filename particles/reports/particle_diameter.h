@@ -5,7 +5,7 @@
 
 struct DiameterAndHull {
   float diameter;  // pixels, between the outer corners of the two farthest
-  float hullArea;  // of the convex hull of the pixel centres
+  float hullArea;  // of the convex hull of the pixel centres; 1 for a single pixel
 };
 
 // Follows the non-zero pixels of a U8 image within the particle's bounding box. Both figures are 0

@@ -60,8 +60,8 @@ enum class ParticleMeasure : uint32_t {
   kRectangleDiagonal,
 };
 
-// `image` is the U8 image of the particle. Fails with kUnknownParticleMeasure. Quotients are not
-// guarded: a report without area gives infinities or NaN.
+// `image` is the U8 image of the particle. Fails with kUnknownParticleMeasure. A report without
+// area may give infinities or NaN.
 Status ComputeParticleCoefficient(const GRImage_struct* image, const ComplexParticleReport& report,
                                   uint32_t measure, float& coefficient);
 

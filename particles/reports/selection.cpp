@@ -9,7 +9,7 @@
 
 namespace {
 
-// Selection knows only what a report states, and takes sizes and the holes' area in pixels.
+// Selection knows only what a report states, and takes width, height and the holes' area in pixels.
 // Criteria on anything else count as met.
 std::optional<float> StatedValue(const GRImage_struct* image, const ComplexParticleReport& report,
                                  uint32_t code) {

@@ -24,7 +24,7 @@ struct ThresholdClasses {
   }
 };
 
-// Below the threshold, and from it up, over `levelCount` values of an image of this type.
+// Below the threshold, and from it up, for an image of this type with `levelCount` levels.
 ThresholdClasses TwoClassesAt(int32_t threshold, uint32_t type, int levelCount);
 
 // Whether 16-bit values stay what they are, or become 256 steps from the least to the greatest, as

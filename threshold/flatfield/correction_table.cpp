@@ -25,7 +25,7 @@ std::vector<float> ColumnMeans(const GRImage_struct* image) {
 
 float Scaled(float level, float scale) { return scale > FLT_EPSILON ? level * scale : level; }
 
-// 1 where there is no response.
+// 1 where there is no response; NaN if the level is 0 too.
 KERNEL_INLINE float Factor(float level, float response) {
   return level / (response == 0 ? level : response);
 }

@@ -10,7 +10,8 @@
 // of two middle ones.
 int32_t ComputeRegionMedian(const GRImage_struct* image);
 
-// `image` if it has one row, or else its rounded column means, in `spare`.
+// `image` if it has one row, or else its column means, in `spare`: rounded, but negative ones come
+// out about 1 too high.
 const GRImage_struct* AverageRowsIntoRow(const GRImage_struct* image,
                                          std::optional<AutoGRImage>& spare);
 

@@ -65,7 +65,7 @@ struct GridLines {
   std::vector<int> positions;
 };
 
-// The mean of some 100 x 100 of the samples, if there are enough.
+// The mean of up to 200 x 200 of the samples, if there are enough.
 template <class T>
 std::optional<double> AnchorValue(Plane<const T> pixels, Plane<const uint8_t> samples) {
   constexpr int kLines = 100, kFewestSamples = 10;

@@ -24,6 +24,6 @@ class PolynomialFit {
 
  private:
   int width_, height_, order_;
-  // [power of y][power of x], for coordinates that run from -1 to 1.
+  // [power of y][power of x], for coordinates between -1 and 1.
   std::array<std::array<double, kMaxOrder + 1>, kMaxOrder + 1> powers_{};
 };

@@ -7,7 +7,7 @@
 
 namespace Tracking {
 
-// Runs a method, and empties the velocity images if it fails.
+// Runs a method, and empties the velocity images if it fails, unless they are frames.
 void RunDenseMethod(const DenseFlowImages& images, FunctionRef<void()> method);
 
 void RequireFrameTypes(const DenseFlowImages& images);

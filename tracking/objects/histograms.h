@@ -21,7 +21,7 @@ size_t HistogramSize(uint32_t type, int bins);
 // The part of a frame in which an object is looked for. All coordinates are the frame's.
 struct SearchArea {
   explicit SearchArea(const GRImage_struct* whole) : frame(whole), bounds(BoundsOf(whole)) {}
-  // All of the frame, but for RGB only the window and a margin of half its longer side.
+  // All of the frame, but for RGB only the window and a margin of over half its longer side.
   SearchArea(const GRImage_struct* whole, Point_struct centre, int width, int height);
 
   // The visible part of a window of odd sizes.

@@ -16,7 +16,7 @@ ExtendedTrackedObjectRecord ModelObjectExtendedMeanShift(const GRImage_struct* f
 // The first contour, straightened: a plain or rotated rectangle, or a polygon of four corners.
 OwnedArray2D ObjectImage(const GRImage_struct* frame, const ROI_struct* roi);
 
-// Whether at least three quarters of the object's window are visible.
+// Whether at least three quarters of the object's window, rounded to a pixel, are visible.
 bool IsMostlyVisible(const RectBounds& visible, const TrackedObjectRecord& object);
 
 // Of the visible part of a rectangle that reaches so far from its centre, along and across its

@@ -11,7 +11,7 @@ namespace {
 
 constexpr double kLongStep = 5;  // pixels; one that lowers the similarity ends the search
 
-// A window that moves over a frame. It is binned once for each place.
+// A window that moves over a frame. It stays binned until it moves on.
 class Candidate {
  public:
   Candidate(const SearchArea& area, const TrackedObjectState& kernel, int bins)

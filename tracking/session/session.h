@@ -86,7 +86,7 @@ struct ObjectTrackingRefnum {
   void GetBackprojectedImage(const GRImage_struct* source, GRImage_struct* destination,
                              const ROI_struct* roi);
 
-  // None in a session that was made for a file, until that has been read.
+  // None in a session that was made for a file, until it is read or gets options or an object.
   std::optional<Tracking::TrackingSessionData> data;
   uint32_t reserved = 0;
 };

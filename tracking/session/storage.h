@@ -7,7 +7,7 @@
 namespace Tracking {
 
 struct StoredSession {
-  // A load refuses whatever a session cannot have become with kBadFileFormat.
+  // A load refuses whatever a session cannot have become.
   void Exchange(PropertyExchange& exchange);
 
   TrackingSessionData data;
