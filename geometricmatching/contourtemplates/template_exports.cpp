@@ -78,7 +78,7 @@ extern "C" int ovraContourAdvancedSetupMatchPattern(SetupData_struct* matchSetup
     auto setup =
         WithOptions(LoadSetup<GHT_MatchSetupData>(old), CallerElements(options, optionCount));
     const SetupBytes bytes = Lumeno::SaveToBytes(setup);
-    // Only a setup of an older version grows.
+    // Only an empty setup, or one of an older version, grows.
     if (bytes.size() > old.size()) {
       const CallerResult<uint8_t> outgrown(
           std::exchange(matchSetup->data, NewResult<uint8_t>(bytes.size()).release()));

@@ -141,7 +141,7 @@ struct Stop {
   bool IsLoop() const { return met == Mark::kForward || met == Mark::kBackward; }
 };
 
-// Takes one step, and then as many as the guide and the map allow.
+// Takes as many steps as the guide and the map allow.
 template <class Guide>
 Stop TraceHalf(Guide guide, TraceMap& map, Point_struct at, Heading heading, Heading previous,
                Mark half, std::vector<Point_struct>& pixels) {

@@ -35,7 +35,7 @@ struct EdgeTracer {
 };
 
 // Hands on the loops of a chain and the open piece beside or between them, or else the whole chain,
-// as far as they have `minimumLength` pixels. None is empty.
+// as far as they have about `minimumLength` pixels. None is empty.
 void SplitChainAtJunctions(const EdgeChain& chain, int32_t minimumLength,
                            FunctionRef<void(std::span<const Point_struct>, bool closed)> emit);
 

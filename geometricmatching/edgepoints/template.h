@@ -16,7 +16,7 @@ inline constexpr int32_t kFirstFormat = 0x90001;
 inline constexpr int32_t kFormatWithStartFactors = 0x180000;
 
 inline constexpr int kBinCount = 36, kBinWidth = 360 / kBinCount;
-// The points of a template fall into three tables, of which a quick search uses the first ones.
+// The points of a template fall into three tables, of which a quicker search uses the first ones.
 inline constexpr int kTableCount = 3;
 inline constexpr int kListsPerPose = kBinCount * kTableCount;
 inline constexpr int kUnitScale = 80, kScaleStep = 8;  // the learnt size, and from pose to pose
@@ -40,7 +40,7 @@ AngleMask AngleMaskOf(const std::vector<std::pair<Bound, Bound>>& ranges, int st
   return mask;
 }
 
-// For each bin of directions, the offsets from the edge points of one pose to the reference point.
+// For each bin of directions, the offsets from the edge points of one pose to the level's centre.
 struct PoseTables {
   const uint32_t* starts;
   const Point_struct* offsets;

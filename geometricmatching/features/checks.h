@@ -13,7 +13,7 @@ struct MatchOptions;
 
 struct SizeRange {
   double minimum = std::numeric_limits<double>::max();
-  double maximum = std::numeric_limits<double>::min();  // the least above 0, as no size is negative
+  double maximum = std::numeric_limits<double>::min();  // next to 0, as no size is negative
 
   bool IsEmpty() const { return !(minimum <= maximum); }
   void Widen(double size) { Widen({size, size}); }

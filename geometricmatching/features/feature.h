@@ -62,7 +62,7 @@ struct Feature {
   virtual void CollectTargetsInRegion(const TargetFeatures& target, const MatchOptions& options,
                                       const MatchRegion& region, FeatureList& found) const;
 
-  // Its position, `other` as its target, and the product of the strengths.
+  // The position of `other`, its target, and the product of the strengths.
   MatchCandidate CandidateWith(const Feature& other) const {
     return {{.position = other.location, .candidateFactor = strength * other.strength}, &other};
   }

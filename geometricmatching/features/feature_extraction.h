@@ -6,7 +6,7 @@
 
 namespace GeometricMatching {
 
-// Features are made only of such points.
+// Apart from the ideal shapes of detection, features are made only of such points.
 inline bool IsWithinReach(PointDouble p) { return IsNear(p.x) && IsNear(p.y); }
 void EraseWildCurves(std::vector<ModelCurve>& curves);
 

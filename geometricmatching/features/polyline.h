@@ -7,7 +7,7 @@ namespace GeometricMatching {
 
 struct PolylineExtractionOptions {
   int32_t minLength = 2;  // of a segment
-  int32_t tolerance = 2;  // how far points may lie from their segment
+  int32_t tolerance = 2;  // points farther from a chord split it
   // Also merges segments whose joint is flat or a spike, and within 3 pixels of their common chord.
   bool mergeNearStraight = false;
 };

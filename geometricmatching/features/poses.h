@@ -18,7 +18,7 @@ inline constexpr double kUnset = std::numeric_limits<double>::max();
 using CornerVectors = std::array<PolarPoint, 4>;
 
 struct MatchResult {
-  PointDouble position{kUnset, kUnset};  // of the target feature
+  PointDouble position{kUnset, kUnset};  // of the feature in the target
   double angle = kUnset;                 // target minus template
   double scale = kUnset;                 // target over template
   double score = 0;

@@ -106,7 +106,7 @@ std::optional<Circle> FitOutline(const ModelCurve& curve, const Points& vertices
   return EllipseThrough(points, kCoarseTolerance, count);
 }
 
-// A few fits, each to the four fifths of the points that lie nearest to the last.
+// A fit to all points, then a few, each to the four fifths that lie nearest to the last.
 auto FitToMost(Points points, auto fitTo) {
   constexpr int kFits = 3;
   constexpr double kAnyDistance = 1e6;

@@ -26,7 +26,7 @@ double ShapeScore(const Circle& learnt, const Circle& target) {
   return 1 - (change > 1 ? 1 / change : change);
 }
 
-// A shorter arc scores less, a longer one does not.
+// A shorter arc scores less, one that is a little longer does not.
 double SpanScore(const ConstCurve& learnt, const ConstCurve& target) {
   const double difference =
       (learnt.endAngle - learnt.startAngle) - (target.endAngle - target.startAngle);

@@ -152,7 +152,7 @@ class Growth {
     return {Store({hypothesis, feature_, candidate.target, slot.leaf}), slot.root, slot.depth + 1};
   }
 
-  // Complete hypotheses only take features that leave their pose as it is.
+  // Complete hypotheses only take features that hardly change their pose.
   void Confirm() {
     for (HypothesisSlot& slot : found_.complete.slots()) {
       if (slot.depth >= state_.RequiredFeatureCount() - 1) continue;
@@ -169,7 +169,7 @@ class Growth {
     found_.complete.Reorder();
   }
 
-  // Against the first of `rivals` that has the same pose. One that ends in another feature is
+  // Against the first of `rivals` that has a similar pose. One that ends in another feature is
   // displaced only by a score that was higher before this step.
   bool Survives(const MatchHypothesis& hypothesis, std::span<HypothesisSlot> rivals,
                 Displace displace) {

@@ -29,8 +29,8 @@ struct HypothesisSlot {
   double Score() const { return leaf->hypothesis.score; }
 };
 
-// Until it is full the slots lie as they came, though the last one takes the place of an erased
-// one; from then on they are a heap with the lowest score first.
+// While it is full the slots are a heap with the lowest score first. Before that they lie as they
+// came, though the last one takes the place of an erased one.
 class HypothesisHeap {
  public:
   explicit HypothesisHeap(size_t capacity) : capacity_(capacity) {}

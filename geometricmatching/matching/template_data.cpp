@@ -16,7 +16,8 @@ bool Qualifies(const Feature& feature, double leastStrength) {
   return feature.strength >= leastStrength && feature.IsDistinctive();
 }
 
-// The best of the first kind that has a strong one, or null.
+// A kind offers its best that qualifies, or else its first. Returns the first offer that is strong,
+// or null.
 const Feature* FindSeed(const FeatureContainers& features, double leastStrength) {
   for (const FeatureKind kind : {kRectangle, kCircle, kLeg, kClosedCurve, kArc, kCorner}) {
     const FeatureList list = features.OfKind(kind);

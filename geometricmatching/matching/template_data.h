@@ -16,7 +16,7 @@ struct SortedFeature {
   CornerVectors cornerVectors;
 };
 
-// Also the ideal shapes of detection, which have no size and one sorted feature.
+// Also for curves without an image, which have no size.
 struct TemplateModelData {
   FeatureContainers features;
   LearnOptions learnOptions;
@@ -25,7 +25,7 @@ struct TemplateModelData {
   SizeRanges sizeRanges;
 };
 
-// Ranks all features. The list stays empty unless one that can start a search is strong enough.
+// Ranks all features. The list stays empty when none is fit to lead it.
 void BuildSortedFeatureList(TemplateModelData& model);
 
 struct ImageTemplateModelData : TemplateModelData {

@@ -6,8 +6,8 @@
 namespace GeometricMatching {
 namespace {
 
-// How many hypotheses are looked at closely. Those of a template that has one distinctive feature,
-// or may be hidden or scaled, come in an order that says less, so it takes more of them.
+// How many hypotheses are looked at closely. Those of a template that may be hidden, or has no more
+// than one distinctive feature, come in an order that says less, so it takes more of them.
 size_t VerificationBudget(const MatchState& state, size_t open, size_t complete) {
   constexpr size_t kForManyComplete = 100;
   const MatchOptions& options = state.options;

@@ -29,7 +29,7 @@ struct TemplateSamples {
   std::vector<Point_struct> points;
   std::vector<float> values;  // normalised
 };
-// A quarter of the pixels, evenly strewn. `mask` is empty or of the same size; its 4s stay out.
+// Up to a quarter of the pixels, evenly strewn. `mask` is empty or of their size; its 4s stay out.
 TemplateSamples SampleTemplatePoints(GreyPlane pixels, GreyPlane mask);
 
 struct Correlator {

@@ -18,8 +18,8 @@ constexpr int kColumns = 2 * kBlock;  // are searched at once: enough to hide ea
 struct BlockSearch {
   Plane<const uint8_t> left, right;
   int window, minDisparity, count, cap, textureThreshold, uniquenessRatio;
-  // Small windows and caps have rules of their own: ties go to the least k modulo 8, the uniqueness
-  // ratio counts in 256ths, and the largest disparity is a match like any other.
+  // In I16 images, small windows and caps have rules of their own: ties go to the least k modulo 8,
+  // the uniqueness ratio counts in 256ths, and the largest disparity is a match like any other.
   bool smallRules;
 
   int maxDisparity() const { return minDisparity + count - 1; }

@@ -42,7 +42,7 @@ class DisparitySums {
 inline constexpr size_t kConfidenceWork = 100;  // in bytes that take as long as a pixel
 
 // Block matching: how distinct the match is, and how near to the mean of the window that ends at
-// the pixel. That window never holds the first row or column.
+// the pixel, or of the first whole one. That window never holds the first row or column.
 template <class T>
 void MarginsToConfidence(Plane<T> disparity, const BlockMatchingOptions_struct& options,
                          Plane<int16_t> confidence) {

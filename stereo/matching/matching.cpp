@@ -65,8 +65,8 @@ Plane<int16_t> PrepareResults(const MatchImages& images) {
   return WritablePixelsOf<PixelI16>(images.confidence);
 }
 
-// Whether any column has its whole window in both images at all disparities.
-bool HasWholeWindows(const BlockMatchingOptions_struct& options, int width) {
+// Whether a window, the largest disparity and a positive least one fit in together.
+bool IsWideEnough(const BlockMatchingOptions_struct& options, int width) {
   const int64_t first = std::max<int64_t>(EndOfRange(options) - 1, 0);
   return width - std::max(options.minDisparity, 0) - first >= options.windowSize;
 }
@@ -105,7 +105,7 @@ void ComputeDisparity(const MatchImages& images, const BlockMatching& method) {
   CheckImages(images);
   CheckPrefilter(*method.prefilter);
   CheckSearch(options, images.left);
-  const bool searched = HasWholeWindows(options, images.left->width);
+  const bool searched = IsWideEnough(options, images.left->width);
   if (searched) CheckRangeFits(options, images.disparity);
   const Plane<int16_t> confidence = PrepareResults(images);
 

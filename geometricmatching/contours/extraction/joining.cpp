@@ -190,7 +190,7 @@ struct ChainGuide {
     if (nearest.to.curve != best.to.curve && 1.5 * best.distance > PointCount(nearest) &&
         LeadsTo(nearest, best, from.curve))
       best = nearest;
-    // A short chain closes on itself only if that is the shorter step.
+    // A short chain closes on itself unless the next best step is shorter.
     if (best.to.curve == from.curve && PointCount(best) <= kDirectionWindow &&
         !candidates.empty()) {
       const Candidate second = std::ranges::min(candidates, {}, &Candidate::preference);

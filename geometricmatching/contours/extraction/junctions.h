@@ -6,7 +6,8 @@
 namespace GeometricMatching {
 
 // Cuts off the ends that run along another curve, then cuts each curve where the end of another
-// comes within 4 pixels. The pieces join the end of the list. No curve is empty, before or after.
+// comes nearer than 4 pixels. The pieces join the end of the list. No curve is empty, before or
+// after.
 void RemoveOverlapsAndSplit(std::vector<ModelCurve>& curves);
 
 }  // namespace GeometricMatching

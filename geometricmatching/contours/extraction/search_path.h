@@ -28,8 +28,8 @@ class SearchPath {
   // Whether the search goes along the region's reference direction or round the ring.
   bool IsSideways() const;
 
-  // Walks lines `step` apart, pixel by pixel; `index` counts from the start of each. Points well
-  // outside the image may be left out. The step is 1 or more.
+  // Walks lines that start `step` apart, pixel by pixel; `index` counts from the start of each.
+  // Points well outside the image may be left out. The step is 1 or more.
   using SeedSink = FunctionRef<void(PointDouble point, uint64_t index)>;
   void ForEachSeed(int step, const ImageInfo& image, SeedSink sink) const;
 

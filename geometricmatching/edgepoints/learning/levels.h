@@ -7,7 +7,7 @@ namespace GeometricMatching::GHT {
 
 // `image` is U8, and `options` suit it. `model` has its size, mask and learn options.
 
-// Also sets the start factors and the edge points, which are those that survive halving.
+// Also sets the start factors and the edge points.
 uint32_t ChooseSubsamplingFactor(const GRImage_struct* image, const CurveOptions& options,
                                  ImageTemplateModelGHTData& model);
 

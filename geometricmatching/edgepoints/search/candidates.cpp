@@ -1,4 +1,4 @@
-// The coarse search over all poses, and the refinement of its candidates from level to level.
+// The coarse search over the poses, and the refinement of its candidates from level to level.
 #include <atomic>
 #include <mutex>
 

@@ -69,7 +69,7 @@ class SearchLevel {
 // KeepLeading with `factor` candidates for each match wanted, or 2 if that is 0. Where the turns of
 // some parts take up these places, the best candidates elsewhere are appended.
 void KeepBestOfEachPart(const Search& search, uint32_t factor, double share, Matches& candidates);
-// Candidates from the votes of all poses, best first, with their corners.
+// Candidates from the votes, best first, with their corners.
 Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
                             const EdgePointIndex& edges);
 // Moves each to the best place, angle and scale near it, and sorts them anew.
@@ -77,7 +77,7 @@ void RefineGHTCandidatesOnLevel(const Search& search, const GHTTemplateLevel& le
                                 const EdgePointIndex& edges, Matches& candidates);
 // Refines and scores the candidates, and keeps the best. `edges` are those of the full image. The
 // last candidates are rivals of earlier ones, one for each index in `rivalOf`: a rival only takes
-// the other's place, if it shows more of the part.
+// the other's place if it scores higher over the whole edge.
 Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>& edges,
                          Matches candidates, std::span<const size_t> rivalOf);
 // `image` is the caller's, of any depth.

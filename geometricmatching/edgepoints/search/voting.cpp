@@ -152,9 +152,9 @@ void Accumulator::FindPeaks(PoseTables pose, int tableCount, std::span<const Vot
   if (votes_.size() < most) votes_.resize(most), reached_.resize(most);
   const std::span votes(votes_.data(), ListVotes(pose, tableCount, voters, width_, height_,
                                                  uint32_t(step_), votes_.data()));
-  // One vote in so many has to fall on a place. The narrowest spread gathers fewer by chance.
-  const uint32_t votesPerHit = spread_ == 3 ? 20 : 30;
-  const uint32_t threshold = std::max(2u, pose.Count(0, tableCount) / votesPerHit);
+  // A place has to count 1 for so many points of the template.
+  const uint32_t pointsPerCount = spread_ == 3 ? 20 : 30;
+  const uint32_t threshold = std::max(2u, pose.Count(0, tableCount) / pointsPerCount);
   const SpreadKernels& kernels = kKernels<1, 2, 3, 4, 5, 6, 7>[spread_ / 2 - 1];
   const size_t reached = kernels.add(cells_.data(), step_, votes, threshold, reached_.data());
   for (const uint32_t index : std::span(reached_).first(reached)) {
