@@ -1,4 +1,4 @@
-// The counting and the interface lookup of every component class.
+// The counting and the interface lookup of component classes.
 #pragma once
 
 #include <atomic>

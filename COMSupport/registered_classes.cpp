@@ -18,7 +18,7 @@
 HRESULT RegisterExtraInfoClassFactories(bool registering) {
   using Classification::SessionComponentOf;
   using enum Classification::SessionType;
-  // Each class that is read from files or cloned with an image.
+  // Classes that are read from files or cloned with an image.
   static constexpr ComClass kClasses[] = {
       ClassOf<Inspection::InspectionExtraInfo>(),
       ClassOf<Classification::ClassificationExtraInfo>(),

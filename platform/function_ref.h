@@ -3,7 +3,7 @@
 #include <type_traits>
 #include <utility>
 
-// A borrowed callable: two pointers, no allocation. For parameters only, as it owns nothing.
+// A borrowed callable, which must outlive it: two pointers, no allocation.
 template <class Signature>
 class FunctionRef;
 

@@ -1,4 +1,4 @@
-// Optional parts of the library that need large libraries of their own. They lie beside it.
+// Optional parts of the library that need libraries of their own. They lie beside it.
 #pragma once
 
 // The address of `function` in the module's file, which is loaded for good; null when that fails.

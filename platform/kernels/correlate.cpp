@@ -15,7 +15,7 @@ Plane<T> RowOf(T* first, int width) {
   return {first, 0, width, 1};
 }
 
-// Works on tiles of the result, so that the pixels are turned into floats once and stay in cache.
+// Works on tiles of the result, so that the pixels, turned into floats, stay in cache.
 class Correlator {
  public:
   explicit Correlator(Plane<const uint8_t> pattern)

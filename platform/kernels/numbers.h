@@ -1,4 +1,4 @@
-// Limiting and rounding single numbers. All of it vectorises inside a kernel.
+// Limiting, rounding and dividing single numbers, inside kernels too.
 #pragma once
 
 #include <algorithm>
@@ -41,7 +41,8 @@ KERNEL_INLINE From LimitedTo(From value) {
   return Limited(value, HiddenRange<T, From>::lowest, HiddenRange<T, From>::highest);
 }
 
-// `value` limited to the range of T and truncated toward zero; NaN gives 0 in an integer.
+// `value` limited to the range of an integer T and truncated toward zero; NaN gives 0. To a
+// floating-point T it is only converted.
 template <class T, class From>
 KERNEL_INLINE constexpr T Saturate(From value) {
   using Limits = std::numeric_limits<T>;

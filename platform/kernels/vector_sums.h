@@ -13,7 +13,8 @@ int64_t SumI16(std::span<const int16_t> values);
 // Exact products, added in double precision in an order that is the same on every processor.
 double DotProductF32(std::span<const float> a, std::span<const float> b);
 
-// The sum of term(0) to term(count - 1), in that order too. For kernels, with a term to be inlined.
+// The sum of term(0) to term(count - 1), added in the order of DotProductF32. For kernels, with a
+// term to be inlined.
 KERNEL_INLINE double SumInLanes(size_t count, const auto& term) {
   constexpr size_t kLanes = 16;
   double sums[kLanes] = {};

@@ -140,8 +140,8 @@ class WarpStrip {
   Plane<const T> source_;
 };
 
-// The box around what a tile will read, unless that is scattered. The processor cannot foresee it,
-// so it is asked for while the tile before it is drawn. Only speed depends on any of this.
+// The box around what a tile's corners read, unless that is scattered. The processor cannot foresee
+// it, so it is asked for while the tile before it is drawn. Only speed depends on any of this.
 template <class T, class Mapping>
 KERNEL_INLINE Plane<const T> SourceOfTile(Plane<const T> in, Mapping mapping, int x, int y,
                                           int columns, int rows) {

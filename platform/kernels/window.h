@@ -1,4 +1,4 @@
-// The loop behind every kernel that combines the pixels of a window.
+// The loop behind kernels that combine the pixels of a window with weights.
 #pragma once
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// What the host calls for an image control on one of its panels. Without a screen there is nothing
-// to draw, save or edit, so each ignores the host's arguments and answers 0.
+// What the host calls for an image control on one of its panels. Nothing is drawn, saved or edited
+// there, so each ignores the host's arguments and answers 0.
 #pragma once
 
 #include <atomic>

@@ -164,7 +164,7 @@ void ToTools(ToolWindow& window, const ScreenInput& input) {
   if (input.kind == kClose) window.frame.visible = false;
 }
 
-// Enter and Escape end a dialog; Escape first drops a contour that is being drawn.
+// Enter and Escape end the constructor, unless a contour is being drawn: Escape then drops it.
 void ToDialog(Desktop& desktop, const ScreenInput& input) {
   Dialog& dialog = *desktop->dialog;
   const bool isConstructor = dialog.pane != kFileListPane;

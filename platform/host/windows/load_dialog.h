@@ -9,7 +9,7 @@ namespace zrlumwnd {
 struct LoadDialogRequest {
   std::string title, buttonLabel;
   std::string folder;    // the current one unless this names another
-  std::string patterns;  // such as "*.png;*.bmp", in any case; none lists all files
+  std::string patterns;  // such as "*.png;*.bmp", in any case; none: any name
   bool multiple = false;
 };
 

@@ -52,7 +52,7 @@ void Sketch::Move(Point_struct to) {
   }
 }
 
-// A second click on a corner is the last.
+// A second click on the latest corner is the last.
 bool Sketch::Press(Point_struct at) {
   Move(at);
   if (SamePixel(at, points_.end()[-2])) return true;

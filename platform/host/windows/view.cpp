@@ -123,7 +123,7 @@ void AppendItems(const ROI_struct* roi, std::vector<OverlayItem>& items) {
   std::ranges::move(OverlayItemsOf(roi), std::back_inserter(items));
 }
 
-// What the tool would draw, within a button.
+// What the tool would draw, or an arrow, within a button.
 AutoROI IconOf(uint32_t tool) {
   const std::vector<int32_t> kIcons[] = {
       // by tool: the words of a contour of its kind

@@ -26,7 +26,7 @@ struct Window : Pane, Display_struct {
   enum class Scrolling { kNo, kAcross, kDown };
 
   Point_struct grid{1, 1};
-  bool hasOwnCentre = false;  // set before the first image came
+  bool hasOwnCentre = false;  // which the first image keeps
   const WindowOverlay* overlay = nullptr;
   std::optional<Sketch> sketch;
   Scrolling scrolling = Scrolling::kNo;

@@ -149,7 +149,7 @@ class XcbScreen final : public Screen {
     }
   }
 
-  // Asked anew for each key, so a change of the layout needs no care. Caps Lock shifts letters, and
+  // Asked anew for each key, so a change of the layout needs no care. Caps Lock shifts a to z, and
   // Num Lock, which is modifier 2 by custom, the keypad.
   uint8_t CharacterAt(xcb_keycode_t code, uint16_t state) const {
     const Reply<xcb_get_keyboard_mapping_reply_t> reply(

@@ -32,7 +32,7 @@ struct Annotations {
 };
 
 struct AttachedData {
-  AttachedObjects objects;  // in the order of attaching
+  AttachedObjects objects;  // one for each class
   Annotations annotations;
   std::vector<DisposalMark> marks;
   bool dropOverlay = false;

@@ -65,7 +65,8 @@ class ImageAttachments {
     ForgetNotes();
     original_ = Original::kInPlace;
   }
-  // It ends: drops what is marked and, if the pixels were written, what was learnt from them.
+  // It ends: drops what is marked for it and, if the pixels were written, what was learnt from them
+  // and is not marked to stay.
   void EndWriteLock() {
     if (HasData()) DropOutdated();
     ForgetNotes();

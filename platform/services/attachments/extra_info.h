@@ -1,7 +1,7 @@
 // Learnt objects that hang on an image, one for each class, and when the image drops them.
 //
-// The end of a write lock drops what is marked for it and, if the pixels were written, every
-// object that was learnt from them. Callers hold a lock on the image.
+// The end of a write lock drops what is marked for it and, if the pixels were written, what was
+// learnt from them and is not marked to stay. Callers hold a lock on the image.
 #pragma once
 
 #include <cstdint>

@@ -6,7 +6,7 @@
 
 namespace {
 
-// The other end of the range, which the bit depth may shorten.
+// Mirrored in the range, which the bit depth may shorten.
 template <class T>
 T Inverse(T value, uint32_t bitDepth) {
   if constexpr (std::is_floating_point_v<T>) {

@@ -1,4 +1,4 @@
-// Puts one value onto the pixels of an image: all that is drawn goes through here.
+// Puts one value onto the pixels of an image: all that is drawn, except bitmaps and symbols.
 #pragma once
 
 #include "platform/services/images/images.h"
@@ -15,7 +15,7 @@ class Brush {
 
   GRImage_struct* image() const { return image_; }
   const RectBounds& clip() const { return clip_; }
-  // Whether painting a pixel again changes nothing.
+  // Whether painting a pixel again, with full coverage, changes nothing.
   bool covers() const { return mode_ == kCover; }
 
   // The columns [first, end) of row y, which lie within the clip.

@@ -56,7 +56,7 @@ class ArcFlattener {
         tolerance_(std::max(0.05, width / 200.0)) {}
 
   std::vector<PointDouble> Points() && {
-    constexpr double kLargestRadius = 1e12;  // beyond it, doubles cannot place a pixel
+    constexpr double kLargestRadius = 1e12;  // up to it, doubles place a pixel well
     if (!(radius_ < kLargestRadius) || !IsFinite(At(arc_.start + arc_.sweep))) return {};
     points_ = {At(arc_.start)};
     Extend(arc_.start, arc_.sweep);

@@ -12,7 +12,7 @@ RectBounds BoundsAround(Point_struct a, Point_struct b);
 void PaintPolyline(const Brush& brush, std::span<const PointDouble> points, uint32_t width = 1,
                    bool closed = false);
 
-// These paint each pixel once.
+// These change each pixel once.
 void FillPolygon(const Brush& brush, std::span<const PointDouble> corners);
 void PaintRect(const Brush& brush, const RectBounds& box, bool filled);
 void PaintOval(const Brush& brush, const RectBounds& box, bool filled);

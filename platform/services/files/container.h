@@ -1,4 +1,4 @@
-// An image with all its attributes as a PNG. Failures are thrown.
+// An image with its attributes as a PNG. Failures are thrown.
 //
 //   zrHD  OwnHeader, before the pixels
 //   zrXI  one learnt object         zrOV  the overlay

@@ -1,5 +1,5 @@
 // Image files and their in-memory forms: BMP, TIFF, JPEG, PNG, JPEG 2000, and the container, a PNG
-// whose private chunks hold the exact pixel type and all that is attached to an image.
+// whose private chunks hold the exact pixel type and what is attached to an image.
 //
 // Callers hold the locks. A failed read leaves the image as it was, a failed write the file.
 // Readers go by content, never by the name: kCannotReadFile, kBadFileFormat for what is no image
@@ -80,7 +80,7 @@ Status UnflattenImage(GRImage_struct* image, std::span<const uint8_t> bytes);
 struct ImageFileInfo {
   std::string_view typeName;  // as WriteImage takes it; static
   FilePixelFormat_enum pixelFormat;
-  uint32_t type;  // that holds the pixels without loss; U8 for indexed files
+  uint32_t type;  // that holds the colours without loss; U8 for indexed files
   int32_t width, height;
   GW_FileScale scale = {1, 1, 0};
 };

@@ -24,9 +24,9 @@ using Planes = Owned<opj_image_t, opj_image_destroy>;
 constexpr size_t kStreamBuffer = 1 << 16;
 
 // The library starts threads of its own for each file, which a small one does not repay.
-void UseCores(opj_codec_t* codec, uint64_t bytes) {
+void UseCores(opj_codec_t* codec, uint64_t size) {
   const uint32_t cores = GetNumCores();
-  opj_codec_set_threads(codec, cores > 1 && bytes >= 1 << 16 ? cores : 0);
+  opj_codec_set_threads(codec, cores > 1 && size >= 1 << 16 ? cores : 0);
 }
 
 void Connect(opj_stream_t* stream, Input& input) {

@@ -50,7 +50,8 @@ Picture Decode(Input&& input, GRImage_struct* image, bool wantChunks) {
   return picture;
 }
 
-// Without this note the end of the write lock would cost the image its templates, read or not.
+// Without this note the end of an extension's write lock would cost the image its templates, even
+// if nothing was read.
 void BeginRead(GRImage_struct* image) {
   ThrowUnless(image, kNotAnImage);
   AttachmentsOf(image).NoteInfoWritten();

@@ -62,7 +62,8 @@ class Output {
   bool outOfMemory_ = false;
 };
 
-// Makes `bytes` the content of the file, or fails with kCannotWriteFile and leaves the old content.
+// Makes `bytes` the content of the file, or fails with kCannotWriteFile and leaves the old content,
+// unless the disk fails while that is overwritten.
 // Links are followed; owner, permissions and other names of the file stay; devices and pipes are
 // written to.
 void StoreFile(const char* path, ByteView bytes);

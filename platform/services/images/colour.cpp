@@ -72,7 +72,7 @@ class HueTable {
   uint8_t hues_[kSide * kSide];
 };
 
-// How a hue divides full saturation s among the channels: each has the share (1 + s * lean) / 3.
+// How a hue divides saturation s among the channels: each has the share (1 + s * lean) / 3.
 using HueLean = std::array<double, 3>;  // red, green, blue
 
 const std::array<HueLean, 256>& HueLeans() {

@@ -17,8 +17,8 @@ struct ImageObject : GRImage_struct {
   ImageObject(uint32_t pixelType, int columns, int rows, int borderWidth = 0);
   ImageObject(const ImageObject&) = delete;
 
-  // Keeps the buffer when it is large enough, and the pixels when their places stay the same.
-  // A failure changes nothing.
+  // Keeps the buffer when it is large enough and not needed for the original, and the pixels when
+  // their places stay the same. A failure changes nothing.
   void Reshape(uint32_t newType, int newWidth, int newHeight, int newBorder, NewPixels newPixels);
   // Takes over the other's type, size, border and pixels, but no attributes. The other is not
   // needed any more.

@@ -28,8 +28,8 @@ Status NewUnlockableImage(GRImage_struct** out, uint32_t type, int width, int he
 Status DisposeImage(GRImage_struct* image);
 Status DisposeUnlockableImage(GRImage_struct* image);
 
-// The same size changes nothing, and a smaller height alone keeps the upper rows. After a change
-// of type alone the pixels have no value to rely on; after any other change they are 0.
+// The same size keeps the pixels, and a smaller height alone the upper rows. After a change of type
+// at the same width the pixels have no value to rely on; after any other change they are 0.
 Status ResizeImage(GRImage_struct* image, int width, int height);
 inline Status SetImageSize(GRImage_struct* image, int width, int height) {
   return ResizeImage(image, width, height);
@@ -38,7 +38,7 @@ Status ResizeAndCastImage(GRImage_struct* image, int width, int height, uint32_t
 Status ReconstructImage(GRImage_struct* image, uint32_t type, int width, int height, int border);
 // Keeps the pixels that both sizes have; the others are 0.
 Status ResizeImagePreserveData(GRImage_struct* image, int width, int height);
-// Keeps the pixels; new border pixels are 0.
+// Keeps the pixels; a border of another width is 0.
 Status ResizeBorder(GRImage_struct* image, int border);
 Status SetOffset(GRImage_struct* image, int x, int y);
 Status ImageBytesPerPixel(const GRImage_struct* image, int32_t* bytes);

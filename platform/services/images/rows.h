@@ -1,4 +1,4 @@
-// Row loops of the services themselves. Library code uses frame/parallel.h.
+// Row loops of the services themselves. Library code uses frame/parallel.h, and only CopyRows here.
 #pragma once
 
 #include <atomic>

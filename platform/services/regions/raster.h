@@ -1,4 +1,4 @@
-// The pixels of lines, circles, ovals and convex polygons. Coordinates may be any 32-bit values;
+// The pixels of lines, circles, ovals and polygons. Coordinates may be any 32-bit values;
 // functions that return a list throw when memory is short.
 #pragma once
 

@@ -1,7 +1,7 @@
 // Regions of interest: lists of contours that add pixels or take them away, in list order.
 //
-// A region has no lock; engines only read the regions of their callers. roi_shapes.h measures and
-// moves contours, roi_pixels.h turns them into pixels.
+// A region has no lock, so only calls that read it may overlap. roi_shapes.h measures and moves
+// contours, roi_pixels.h turns them into pixels.
 #pragma once
 
 #include <cstdint>
@@ -132,7 +132,7 @@ inline void SetROIBoundingRect(ROI_struct* roi, const RectBounds& bounds) { roi-
 // Due after contours were changed or moved; the shape adders and copies keep the bounds right.
 inline void UpdateROIBoundingRect(ROI_struct* roi) { SetROIBoundingRect(roi, CalcROIExtents(roi)); }
 
-// Contours outside any region, with words of 0. Null when memory is short.
+// Contours outside any region; new words are 0. Null when memory is short.
 ROIContour_struct* CreateROIContour(uint32_t kind, uint32_t wordCount);
 inline ROIContour_struct* CreateEmptyROIContour() { return CreateROIContour(0, 0); }
 ROIContour_struct* CopyROIContour(const ROIContour_struct* contour);

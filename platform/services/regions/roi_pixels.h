@@ -5,7 +5,7 @@
 #include "platform/services/regions/roi.h"
 
 // The pixels of one contour within `clip`, in no fixed order and some of them more than once. The
-// work depends on the clipped part alone. Throws kBadRegion for too few words.
+// work does not grow with the area that is clipped off. Throws kBadRegion for too few words.
 void ForEachContourSpan(const ROIContour_struct* contour, const RectBounds& clip, SpanSink sink);
 
 // As width and height of a mask: just as large as the region.

@@ -22,7 +22,7 @@ PointDouble AnnulusPoint(const int32_t* words, double radius, int32_t angleWord)
 }
 
 // The smallest box around some points.
-struct Hull {
+struct BoundingBox {
   double left = HUGE_VAL, top = HUGE_VAL, right = -HUGE_VAL, bottom = -HUGE_VAL;
 
   void Add(double x, double y) {
@@ -43,28 +43,28 @@ struct Hull {
 RectBounds AnnulusExtents(const int32_t* words) {
   if (words[3] < std::max(words[2], 0)) return {};
   const double inner = std::max(words[2] - 0.5, 0.0), outer = words[3] + 0.5;
-  Hull hull;
+  BoundingBox box;
   for (const int32_t end : {words[4], words[5]}) {
-    hull.Add(AnnulusPoint(words, inner, end));
-    hull.Add(AnnulusPoint(words, outer, end));
+    box.Add(AnnulusPoint(words, inner, end));
+    box.Add(AnnulusPoint(words, outer, end));
   }
   for (int32_t axis = 0; axis < kAngleWordsPerTurn; axis += kQuarterTurn) {
     if (AngleDegrees(Reduced(int64_t{axis} - words[4])) <= AnnulusSweepDegrees(words))
-      hull.Add(AnnulusPoint(words, outer, axis));
+      box.Add(AnnulusPoint(words, outer, axis));
   }
-  return hull.PixelCentres();
+  return box.PixelCentres();
 }
 
 RectBounds RotatedRectExtents(const int32_t* words) {
   if (IsEmpty({words[0], words[1], words[2], words[3]})) return {};
   const ROIRotatedGeometry shape = ComputeInclusiveRotatedRectangle(words);
-  return Hull{shape.left, shape.top, shape.right, shape.bottom}.PixelCentres();
+  return BoundingBox{shape.left, shape.top, shape.right, shape.bottom}.PixelCentres();
 }
 
 RectBounds ExtentsOf(std::span<const Point_struct> points) {
-  Hull hull;
-  for (const auto [x, y] : points) hull.Add(x, y);
-  return hull.PixelCentres();
+  BoundingBox box;
+  for (const auto [x, y] : points) box.Add(x, y);
+  return box.PixelCentres();
 }
 
 bool IsRectangle(const ROIContour_struct* contour) {
@@ -135,20 +135,20 @@ ROIRotatedRect ROIRotatedRectOf(const int32_t* words) {
 ROIRotatedGeometry ConvertToROIRotatedRectangle(const ROIRotatedRect& rect) {
   const PointDouble centre{(rect.left + rect.right) / 2, (rect.top + rect.bottom) / 2};
   const double cosine = std::cos(rect.angle), sine = std::sin(rect.angle);
-  Hull hull;
+  BoundingBox box;
   const auto turned = [&](double x, double y) {
     const double dx = x - centre.x, dy = y - centre.y;
     const PointDouble corner{centre.x + dx * cosine + dy * sine,
                              centre.y - dx * sine + dy * cosine};
-    hull.Add(corner);
+    box.Add(corner);
     return corner;
   };
   return {{turned(rect.left, rect.top), turned(rect.right, rect.top),
            turned(rect.left, rect.bottom), turned(rect.right, rect.bottom)},
-          hull.left,
-          hull.top,
-          hull.right,
-          hull.bottom,
+          box.left,
+          box.top,
+          box.right,
+          box.bottom,
           centre,
           rect.angle};
 }

@@ -30,7 +30,7 @@ Status MoveROIContour(ROIContour_struct* contour, int32_t dx, int32_t dy);
 // becomes a rotated rectangle and an oval that is no circle a polygon.
 Status TransformROIContour(ROIContour_struct* contour, const CoordinateSystem& from,
                            const CoordinateSystem& to);
-// The same upright rectangle as a rotated one at angle 0, which remembers how often it is turned.
+// The same upright rectangle as a rotated one at angle 0, which remembers how far it is turned.
 // Other kinds stay as they are.
 Status MakeRotatedRect(ROIContour_struct* contour);
 

@@ -16,8 +16,8 @@ enum class StringEncoding : uint32_t {
 void SetEncoding(StringEncoding encoding);
 StringEncoding GetEncoding();
 
-// Converts exactly the given bytes, zeros included. Throws kInternalError for an unknown encoding,
-// for malformed UTF-8 and for a character that the single-byte encoding lacks.
+// Converts exactly the given bytes, zeros included. Throws kInternalError for an unknown encoding
+// and, from UTF-8 to single bytes, for malformed text and for a character that those lack.
 std::string ConvertEncoding(std::string_view text, StringEncoding from, StringEncoding to);
 // The same into a byte array, which may hold the input and is unchanged after a failure.
 Status StringEncodingConvert(const char* bytes, uint32_t length, Array1D* out, StringEncoding from,

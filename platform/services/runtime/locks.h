@@ -54,7 +54,8 @@ struct LockableTraits {
 
 Status RegisterLockable(void* object, const LockableTraits& traits);
 // Waits for other threads' holds and drops the caller's; those who wait for the object then fail.
-// False when it is not registered under this kind, so only one of two disposals goes on.
+// False when it is not registered under this kind, so only one of two disposals goes on, or when
+// the wait could only deadlock.
 bool UnregisterLockable(const void* object, KindFn kind);
 // Safe for any pointer value.
 bool IsLockable(const void* object, KindFn kind);

@@ -20,7 +20,7 @@ ThreadTag GetThreadCore();
 enum class WorkClass : uint32_t {
   kGeneral = 13,
   kParticles = 15,
-  kStatistics = 17,  // also symmetry, similarity and classification
+  kStatistics = 17,  // also similarity and classification
   kMatching = 23,
   kFlatField = 25,
 };

@@ -41,6 +41,6 @@ class Workers {
   uint32_t count_ = 0;
   std::atomic<uint32_t> started_ = 0, most_;
   std::atomic<uint32_t> callers_ = 0;  // threads other than the workers that are in a loop
-  alignas(64) std::atomic<uint32_t> posts_ = 0;  // how often a loop was shown
+  alignas(64) std::atomic<uint32_t> posts_ = 0;  // grows when there may be work
   Place places_[64];                             // loops beyond these get no help
 };
