@@ -7,8 +7,8 @@
 OVRA_BEGIN
 
 /* The centre of the pixels, weighted by their values, which may be negative. `mask` is NULL or a U8
- * image at its offset. With a total weight of 0 the result is the middle, rounded down, of the
- * image or of its part under the mask's rectangle. */
+ * image at its offset. With a total weight of 0 the result is the middle pixel, of two the second,
+ * of the image or of its part under the mask's rectangle. */
 OVRA_API int ovraCentroid(const GRImage_struct* image, PointFloat* centre,
                           const GRImage_struct* mask);
 
