@@ -6,6 +6,7 @@
 #include "ovra/types.h"
 
 constexpr PointDouble ToDouble(PointFloat p) { return {p.x, p.y}; }
+// Pixels have their centres at whole numbers, so this serves for sizes and distances too.
 constexpr PointDouble PixelCentre(Point_struct p) { return {double(p.x), double(p.y)}; }
 constexpr PointFloat ToFloat(PointDouble p) { return {float(p.x), float(p.y)}; }
 

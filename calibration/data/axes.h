@@ -13,7 +13,7 @@ void AdoptTargetAxes(CalibrationData& data);
 void PlaceLearntAxes(CalibrationData& data, const AxisInfo& axis);
 
 // If scaling preserves areas, a calibration that is not simple keeps the size of its corrected
-// pixels. Without a learnt plane, and behind a lens, the steps of the grid are the scale.
+// pixels. Without a learnt plane, or behind a lens, the steps of the grid are the scale.
 void PlaceAxes(CalibrationData& data, const AxisInfo& axis);
 void PlaceAxesByPixels(CalibrationData& data, PointDouble origin, PointDouble onXAxis,
                        uint32_t direction);

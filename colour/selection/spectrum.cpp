@@ -13,7 +13,7 @@
 namespace {
 
 constexpr int kGreyBelow = 10;  // saturation
-constexpr int kHueTurn = 18;    // puts the reds into one sector
+constexpr int kHueTurn = 18;    // centres the first of 7 sectors on red
 constexpr int32_t kNoScore = -1000;
 
 // The lightness below which a colour counts as dark.

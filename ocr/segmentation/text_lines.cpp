@@ -18,7 +18,7 @@ namespace {
 
 constexpr float kLeastLineSide = 5;
 constexpr float kSteepestDegrees = 20;
-constexpr float kWorstMismatch = 750;  // of 1000: a quarter of the lower band overlaps
+constexpr float kWorstMismatch = 750;  // of 1000: a quarter of the thinner band overlaps
 
 using Particle = BasicParticleRecord;
 
