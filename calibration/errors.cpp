@@ -48,6 +48,7 @@ class PerspectiveErrors {
     ThrowIfError(status == kNoSolution ? kCalibrationNoSolution : status);
     constexpr int kFitted = 9;     // the eight elements, and a mean, which the half widths add
     if (rows_ <= kFitted) return;  // the fit is exact
+    // The scale of G counts here: it is the inverse of an H with H[8] = 1.
     variance_ = g[8] * g[8] * misses / (rows_ - kFitted);
     t_ = PredictionFactor(uint64_t(rows_ - kFitted));
   }

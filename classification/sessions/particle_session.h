@@ -36,7 +36,7 @@ class ParticleSession final : public SessionOfKind<ParticleSession, SessionType:
 
   ParticleFeatureWeights_struct weights_{};
   ParticleBinarizationOptions binarization_;
-  bool methodSeesPolarity_ = true;  // not with the automatic threshold of an older file
+  bool methodSeesPolarity_ = true;  // not with an older file's automatic threshold, until saved
 };
 
 }  // namespace Classification

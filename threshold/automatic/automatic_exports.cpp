@@ -83,7 +83,7 @@ void FindTwoClasses(const GW_GRImage_struct* image, const GW_GRImage_struct* mas
     int32_t found;
     ThrowIfError(AutoThresholdImpl(source, under, method, OVRA_BRIGHT_OBJECTS, &found));
     ThresholdClasses classes = TwoClassesAt(found, source->type, ThresholdLevelCount(source));
-    // In a camera's I16 frame, the entries of negative values belong to the upper half of its bits.
+    // A camera's I16 frame may fill all bits: high values then take the entries of negative ones.
     if (classes.lowest < 0 &&
         PixelValueRangeOf(source).maximum >= float(classes.lowest + classes.levelCount))
       classes.lowest = 0;
