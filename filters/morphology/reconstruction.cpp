@@ -86,7 +86,7 @@ void StampMarkerPoints(const Request& request, const RectBounds& bounds) {
 template <class P>
 void MakeDestinationTheMarker(const Request& request, const RectBounds& bounds) {
   PrepareDestination(request.source, request.destination);
-  if (request.destination != request.source && request.destination->border < request.reach())
+  if (request.destination->border < request.reach())
     ThrowIfError(ResizeBorder(request.destination, request.reach()));
   if (request.marker) return ThrowIfError(CopyImagePixels(request.marker, request.destination));
   StampMarkerPoints<P>(request, bounds);

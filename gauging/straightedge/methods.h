@@ -16,6 +16,25 @@ struct FoundLine {
 };
 using FoundLines = std::vector<FoundLine>;
 
+// What a method measures of a line, with nothing for its caller's fields.
+struct LineMeasures {
+  LineFloat segment;
+  double realAngle, score, fitError, averageSNR;
+
+  StraightEdge Line() const {
+    return {.start = segment.start,
+            .end = segment.end,
+            .realStart = {},
+            .realEnd = {},
+            .angle = 0,
+            .realAngle = realAngle,
+            .score = score,
+            .fitError = fitError,
+            .averageSNR = averageSNR,
+            .conversionOk = 1};
+  }
+};
+
 // These two work on the lines of a rake that reports all edges.
 FoundLines FitLineThroughRakeEdges(const GRImage_struct* image, const ROI_struct* roi,
                                    const StraightEdgeSearch& search,

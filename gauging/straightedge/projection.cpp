@@ -202,17 +202,12 @@ class Projection {
         scorer.MeasureLineScore(image_, segment, band_.polarity, search_.direction);
     if (score < options_.minScore || score > options_.maxScore) return {};
     const double angle = ToDegrees(baseAngle_ * kDecimalRadiansPerDegree - bin.angle);
-    return FoundLine{{.start = segment.start,
-                      .end = segment.end,
-                      .realStart = {},
-                      .realEnd = {},
-                      .angle = 0,
-                      .realAngle = angle,
-                      .score = score,
-                      .fitError = 0,
-                      .averageSNR = EdgeSignalToNoise(edge),
-                      .conversionOk = 1},
-                     {edge}};
+    const LineMeasures measures{.segment = segment,
+                                .realAngle = angle,
+                                .score = score,
+                                .fitError = 0,
+                                .averageSNR = EdgeSignalToNoise(edge)};
+    return FoundLine{measures.Line(), {edge}};
   }
 
   FoundLines ChooseLines(EdgeSearch& scorer, Bins& bins) const {

@@ -60,15 +60,10 @@ FoundLines FitLineThroughRakeEdges(const GRImage_struct* image, const ROI_struct
 
   std::vector<EdgeInfo> used;
   for (const int32_t index : kept) used.push_back(edges[index]);
-  return {{{.start = segment.start,
-            .end = segment.end,
-            .realStart = {},
-            .realEnd = {},
-            .angle = 0,
-            .realAngle = angle,
-            .score = score,
-            .fitError = fit.error / double(edges.size()),
-            .averageSNR = MeanSignalToNoise(used),
-            .conversionOk = 1},
-           used}};
+  const LineMeasures measures{.segment = segment,
+                              .realAngle = angle,
+                              .score = score,
+                              .fitError = fit.error / double(edges.size()),
+                              .averageSNR = MeanSignalToNoise(used)};
+  return {{measures.Line(), used}};
 }

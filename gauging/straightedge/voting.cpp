@@ -184,17 +184,12 @@ class Ballot {
 
   FoundLine LineOf(const Candidate& candidate, double scoreLeftOut) {
     const auto& [segment, score, peak] = candidate;
-    FoundLine found{{.start = segment.start,
-                     .end = segment.end,
-                     .realStart = {},
-                     .realEnd = {},
-                     .angle = 0,
-                     .realAngle = AngleAt(peak.angleStep),
-                     .score = score,
-                     .fitError = 0,
-                     .averageSNR = SignalToNoise(score, scoreLeftOut),
-                     .conversionOk = 1},
-                    {}};
+    const LineMeasures measures{.segment = segment,
+                                .realAngle = AngleAt(peak.angleStep),
+                                .score = score,
+                                .fitError = 0,
+                                .averageSNR = SignalToNoise(score, scoreLeftOut)};
+    FoundLine found{measures.Line(), {}};
     FindCells(voters_, NormalAt(peak.angleStep), cells_.data());
     for (size_t i = 0; i < cells_.size(); ++i) {
       if (cells_[i] != peak.cell) continue;
