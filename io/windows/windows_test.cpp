@@ -178,6 +178,10 @@ TEST_F(Windows, ThePictureHasMappingBackgroundAndOverlayAtEveryZoom) {
   CallerResult<void> overlay(ovraCreateOverlayFromROI(line));
   ASSERT_TRUE(ovraDisplayImage(TestImage(OVRA_IMAGE_U8, 40, 10), 0, 0) &&
               ovraSetWindowZoomToFit(0, 1) && ovraSetWindowOverlay(0, overlay.get()));
+  HostError error;
+  int32_t confirmed = 9;
+  GW_ConstructROI(0, nullptr, image.ref(), nullptr, nullptr, &confirmed, HostRegion(line), &error);
+  EXPECT_EQ(std::pair(error.Take(), confirmed), std::pair(kSuccess, 0));  // and gives all back:
   EXPECT_EQ(AllPixels<PixelBits<uint32_t>>(PictureOf(0)), (std::vector<uint32_t>{0, 0, 9, 0}));
   overlay.reset();
   EXPECT_EQ(AllPixels<PixelBits<uint32_t>>(PictureOf(0)), std::vector<uint32_t>(4));

@@ -4,6 +4,7 @@
 #include "platform/host/windows/view.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/raster.h"
+#include "platform/services/runtime/memory.h"
 
 namespace zrlumwnd {
 namespace {
@@ -153,13 +154,17 @@ bool ConstructROI(const GRImage_struct* image, const ConstructorOptions& options
     desktop.Touch(kToolPane);
   };
   const auto open = [&] {
-    desktop->windows[pane].overlay = nullptr;  // it might be disposed of meanwhile
     window.frame.position = desktop->windows[pane].frame.position;
     window.frame.raises = desktop->windows[pane].frame.raises + 1;
     tools = ToolsFor(window, options.tools, desktop->tools.colour);
     exchange();
   };
-  if (!desktop.RunDialog(pane, open, exchange)) return false;
+  const auto close = [&] {
+    exchange();
+    const WindowOverlay*& overlay = desktop->windows[pane].overlay;
+    if (FindDisposeProc(overlay) != DisposeOverlay) overlay = nullptr;  // disposed of meanwhile
+  };
+  if (!desktop.RunDialog(pane, open, close)) return false;
   const AutoROI result = RegionOf(window);
   result->colour = roi->colour;
   ThrowIfError(CopyROI(result, roi));
