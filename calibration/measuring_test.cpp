@@ -73,6 +73,24 @@ TEST_F(CalibratedDisc, RegionAreasAreThoseOfTheirParticles) {
   }
 }
 
+TEST_F(CalibratedDisc, AreasEndWithTheImage) {
+  const uint8_t one = 1;
+  const TestImage same(OVRA_IMAGE_U8, image->width, image->height);
+  const TestImage wider(OVRA_IMAGE_U8, image->width + 90, image->height + 50);
+  ThrowIfError(FillImage(same, &one));
+  ThrowIfError(FillImage(wider, &one));
+  ThrowIfError(SetOffset(wider, -40, -30));
+  const uint32_t id = OVRA_PARTICLE_AREA;
+  double area;
+  uint16_t valid;
+  MeasureParticles(ParticleEncoding(same, {}), view, {&id, 1}, &area, &valid);
+  for (const GRImage_struct* labels :
+       {static_cast<GRImage_struct*>(nullptr), same.get(), wider.get()}) {
+    const CallerResult<RegionStatisticsReport2_struct> report(ovraQuantify2(image, labels));
+    EXPECT_FLOAT_EQ(report->global.area, float(area));
+  }
+}
+
 TEST_F(CalibratedDisc, IsRoundToTheSamplers) {
   const auto inkOf = [](double grey) { return (220 - grey) / 180; };
   const TestImage square, strip;

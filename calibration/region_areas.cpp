@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "geometry/points.h"
+#include "platform/services/images/images.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace {
@@ -12,13 +13,13 @@ namespace {
 // pixels of different labels, each counted for the label on either side, gives all areas.
 class OutlineSums {
  public:
-  OutlineSums(const GRImage_struct* labels, const ImageCalibrationView& view,
+  OutlineSums(const MaskPart& part, const ImageCalibrationView& view,
               std::span<QuantifyReport2> regions)
       : view_(view),
         regions_(regions),
-        firstCorner_{labels->xOffset - 0.5, labels->yOffset - 0.5},
+        firstCorner_{part.imageX - 0.5, part.imageY - 0.5},
         twiceAreas_(regions.size() + 1),
-        corners_(labels->width + 1),
+        corners_(part.width + 1),
         cornersAbove_(corners_) {}
 
   // For the corners between rows y - 1 and y, whose labels have a 0 at either end. Around corner x:
@@ -85,20 +86,29 @@ class OutlineSums {
 
 }  // namespace
 
-Status QuantifyRegionAreasCalibrated(const GRImage_struct* labels, const ImageCalibrationView& view,
+Status QuantifyRegionAreasCalibrated(const GRImage_struct* image, const GRImage_struct* labels,
+                                     const ImageCalibrationView& view,
                                      std::span<QuantifyReport2> regions) {
   return StatusOf([&] {
-    OutlineSums sums(labels, view, regions);
-    std::vector<uint16_t> above(labels->width + 2), below(above);
-    for (int y = 0; y < labels->height; ++y) {
-      ForIntegerType(labels->type, [&]<class P>(P) {
-        std::ranges::copy(PixelsOf<P>(labels).line(y), below.begin() + 1);
-      });
+    const MaskPart part =
+        labels ? CalcMaskPart(*image, *labels) : MaskPart{0, 0, 0, 0, image->width, image->height};
+    OutlineSums sums(part, view, regions);
+    std::vector<uint16_t> above(part.width + 2), below(above);
+    for (int y = 0; y < part.height; ++y) {
+      const std::span<uint16_t> row(below.data() + 1, part.width);
+      if (labels) {
+        ForIntegerType(labels->type, [&]<class P>(P) {
+          const auto covered = PixelsOf<P>(labels).line(part.maskY + y);
+          std::ranges::copy(covered.subspan(part.maskX, part.width), row.begin());
+        });
+      } else {
+        std::ranges::fill(row, 1);
+      }
       sums.AddRow(y, above, below);
       std::swap(above, below);
     }
     std::ranges::fill(below, 0);
-    sums.AddRow(labels->height, above, below);
+    sums.AddRow(part.height, above, below);
     sums.Finish();
   });
 }

@@ -115,39 +115,30 @@ void Quantify(const GRImage_struct* image, const GRImage_struct* labels, Report&
   });
 }
 
-struct WorldArea {
-  double area;
-  bool valid;
-};
-
-// Of the quadrilateral whose corners are those of the rectangle from (0, 0) to (right, bottom).
-WorldArea WorldAreaOf(const ImageCalibrationView& view, double right, double bottom) {
-  PointDouble corners[] = {{0, 0}, {right, 0}, {right, bottom}, {0, bottom}};
-  bool valid = true;
+double PixelAreaOf(const ImageCalibrationView& view) {
+  PointDouble corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
   for (PointDouble& corner : corners)
-    valid &= TransformPointByCalibration(corner, view, Towards::kRealWorld, WorldUnits::kReal);
+    TransformPointByCalibration(corner, view, Towards::kRealWorld, WorldUnits::kReal);
   const auto& [a, b, c, d] = corners;
-  return {std::abs(Cross(c - a, d - b)) / 2, valid};
+  return std::abs(Cross(c - a, d - b)) / 2;
 }
 
 void CalibrateAreas(const GRImage_struct* image, const GRImage_struct* labels,
                     const ImageCalibrationView& view, QuantifyReport2& global,
                     std::span<QuantifyReport2> regions) {
   if (view.IsLinear()) {
-    const double pixelArea = WorldAreaOf(view, 1, 1).area;
+    const double pixelArea = PixelAreaOf(view);
     global.area = float(global.numPixels * pixelArea);
     for (QuantifyReport2& region : regions) region.area = float(region.numPixels * pixelArea);
   } else if (labels) {
-    ThrowIfError(QuantifyRegionAreasCalibrated(labels, view, regions));
+    ThrowIfError(QuantifyRegionAreasCalibrated(image, labels, view, regions));
     global.area = 0;
     for (const QuantifyReport2& region : regions) {
       global.area += region.area;
       global.calibrationValid &= region.calibrationValid;
     }
   } else {
-    const auto [area, valid] = WorldAreaOf(view, image->width - 1, image->height - 1);
-    global.area = float(area);
-    global.calibrationValid = valid;
+    ThrowIfError(QuantifyRegionAreasCalibrated(image, labels, view, {&global, 1}));
   }
 }
 

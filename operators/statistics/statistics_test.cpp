@@ -236,7 +236,7 @@ TEST(Quantify, CalibratedAreas) {
 
   calibration.SetLinear(false);
   ASSERT_EQ(Quantify2Impl(image, nullptr, view, global, regions), kSuccess);
-  EXPECT_EQ(global.area, 8);
+  EXPECT_EQ(global.area, 11.25f);
   EXPECT_EQ(global.calibrationValid, 0);
 }
 
