@@ -2,7 +2,8 @@
  *
  * The rectangle is clipped to the source; its width and height are 0 or more. If nothing is left of
  * it, the destination becomes empty, which is no failure. The destination may be the source. It
- * takes the source's attributes without the calibration, and the overlays move with the pixels.
+ * takes the source's attributes without the calibration, and the overlays move with the pixels. The
+ * pixel size in its ImageInfo stays that of the source: set it anew before you measure areas by it.
  *
  * The functions return 1, or 0 with the reason in ovraGetLastError. */
 #pragma once
