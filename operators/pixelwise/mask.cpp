@@ -25,7 +25,6 @@ void ClearOutside(GRImage_struct* image, const MaskPart& part) {
 void MaskInto(const GRImage_struct* source, const GRImage_struct* mask,
               GRImage_struct* destination) {
   const MaskPart part = CalcMaskPart(*source, *mask);
-  if ((part.width == 0 || part.height == 0) && destination != source) return;
   PrepareDestination(source, destination);
   if (part.width < source->width || part.height < source->height) ClearOutside(destination, part);
   ThrowIfError(MaskImageRows(RecordUnderMask(source, mask, destination)));
@@ -52,6 +51,9 @@ Status MaskImpl(const GRImage_struct* source, const GRImage_struct* mask,
   if (destination->type != source->type) return kTypesDiffer;
   if (!mask || mask == source) return CopyImagePixels(source, destination);
   if (mask->type != OVRA_IMAGE_U8) return kTypeNotSupported;
+  const MaskPart part = CalcMaskPart(*source, *mask);
+  const bool misses = part.width == 0 || part.height == 0;
+  if (misses && destination != source && destination != mask) return kSuccess;
   return StatusOf([&] {
     if (destination != mask) return MaskInto(source, mask, destination);
     const AutoGRImage result(mask);

@@ -41,6 +41,9 @@ TEST(Mask, AMaskThatMissesClearsOnlyInPlace) {
   ASSERT_EQ(SetOffset(mask, 2, 0), kSuccess);
   EXPECT_EQ(MaskImpl(source, mask, other), kSuccess);
   EXPECT_TRUE(SamePixels(other, Drawn({"7"})));
+  const auto replaced = mask;
+  EXPECT_EQ(MaskImpl(source, replaced, replaced), kSuccess);
+  EXPECT_TRUE(SamePixels(replaced, Drawn({".."})));
   EXPECT_EQ(MaskImpl(source, mask, source), kSuccess);
   EXPECT_TRUE(SamePixels(source, Drawn({".."})));
 }
