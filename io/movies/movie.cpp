@@ -84,7 +84,8 @@ std::vector<uint8_t> Movie_struct::Read(uint32_t frame, GRImage_struct* image,
   BeginPixelWrite(picture);
   reader_->GetPicture(*picture);
   if (isSigned) ExchangeSign(picture, picture, OVRA_IMAGE_I16);
-  for (GRImage_struct* each : {picture, image}) ThrowIfError(SetBitDepth(each, bitDepth));
+  ThrowIfError(SetBitDepth(picture, bitDepth));
+  ThrowIfError(SetBitDepth(image, BitDepthAfterConversion(picture, image->type)));
   ThrowIfError(CopyImagePixels(picture, image));
   return data;
 }

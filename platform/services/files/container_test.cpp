@@ -123,6 +123,12 @@ TEST_F(FileContainer, PlainPngCarriesTheBitDepthThatScalesAConversion) {
   ASSERT_EQ(WriteImage(source, file, "PNG"), kSuccess);
   ASSERT_EQ(ReadImage(image, file), kSuccess);
   EXPECT_TRUE(SamePixels(image, ImageOf<PixelU8>({{255, 1}})));
+
+  // Colours of 16 bits become greys of 15.
+  const TestImage greys(OVRA_IMAGE_I16);
+  ASSERT_EQ(WriteImage(RandomImage<PixelRGBU64>(2, 1), file, "PNG"), kSuccess);
+  ASSERT_EQ(ReadImage(greys, file), kSuccess);
+  EXPECT_EQ(BitDepthOf(greys), 15u);
 }
 
 }  // namespace

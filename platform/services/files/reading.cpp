@@ -1,6 +1,7 @@
 // A file is decoded into a scratch image; the caller's image changes only when all has gone well.
 #include "platform/services/attachments/attachments.h"
 #include "platform/services/files/container.h"
+#include "platform/services/images/convert.h"
 
 using namespace ImageFiles;
 using namespace std::string_view_literals;
@@ -86,7 +87,7 @@ Bytes ReadWhole(Input&& input, GRImage_struct* image, std::vector<PaletteEntry_s
 // A failure leaves the image its bit depth too.
 void TakePixels(const Picture& picture, GRImage_struct* image) {
   const uint32_t oldDepth = BitDepthOf(image);
-  ThrowIfError(SetBitDepth(image, picture.bitDepth));
+  ThrowIfError(SetBitDepth(image, BitDepthAfterConversion(picture.image, image->type)));
   const Status status = CopyImagePixels(picture.image, image);
   if (status != kSuccess) (void)SetBitDepth(image, oldDepth);
   ThrowIfError(status);

@@ -150,11 +150,14 @@ Status Convert(const GRImage_struct* source, GRImage_struct* destination) {
   return StatusOf([&] {
     ThrowIfError(CopyAttributes(source, destination));
     ThrowIfError(ConvertPixels(source, destination));
-    if (source->type == OVRA_IMAGE_RGBU64 && destination->type == OVRA_IMAGE_I16) {
-      const uint32_t depth = ObjectOf(source).bitDepth;  // unrecorded: 16 bits
-      ObjectOf(destination).bitDepth = depth ? std::min(depth, 15u) : 15;
-    }
+    ThrowIfError(SetBitDepth(destination, BitDepthAfterConversion(source, destination->type)));
   });
+}
+
+uint32_t BitDepthAfterConversion(const GRImage_struct* source, uint32_t type) {
+  const uint32_t depth = BitDepthOf(source);
+  if (source->type != OVRA_IMAGE_RGBU64 || type != OVRA_IMAGE_I16) return depth;
+  return depth ? std::min(depth, 15u) : 15;  // unrecorded: 16 bits, of which one is lost
 }
 
 Status ConvertByLookup(const GRImage_struct* source, GRImage_struct* destination,

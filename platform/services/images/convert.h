@@ -15,6 +15,8 @@
 Status Convert(const GRImage_struct* source, GRImage_struct* destination);
 // The same, but the destination keeps its attributes.
 Status ConvertPixels(const GRImage_struct* source, GRImage_struct* destination);
+// What to record for the source's pixels when they are converted to `type`.
+uint32_t BitDepthAfterConversion(const GRImage_struct* source, uint32_t type);
 
 // From U8, I16 (by its bit pattern) or U16: a pixel becomes its table entry, converted like a float
 // pixel. Values beyond the table take its last entry; an empty one is kNoLookupTable.
