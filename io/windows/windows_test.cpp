@@ -319,6 +319,15 @@ TEST_F(ScreenThreads, ShowsTheMergedImageAndOutlivesTheServer) {
   EXPECT_EQ(ovraGetSystemWindowHandle(4), 5u);
 }
 
+TEST_F(ScreenThreads, AWindowOpensInFrontAlsoRightAfterItWasClosed) {
+  const TestImage other(OVRA_IMAGE_U8, image->width, image->height);
+  for (int i = 0; i < 8; ++i) {
+    const int window = i % 2;
+    ASSERT_TRUE(ovraCloseWindow(window) && ovraDisplayImage(window ? other : image, window, 0));
+    ASSERT_TRUE(SoonShows(MergedAt(window ? other : image, 1)));
+  }
+}
+
 TEST_F(ScreenThreads, EveryToolDrawsWhatWasDraggedAndTheCallbackMayCallTheLibrary) {
   static std::atomic<ROI_struct*> drawn;
   ovraSetEventCallback(

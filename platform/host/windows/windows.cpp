@@ -47,6 +47,14 @@ ToolWindow ToolsFor(const Window& window, const std::vector<uint32_t>& tools, RG
   return bar;
 }
 
+// If it opens again before the screen has noticed, it keeps its place there. Then the count brings
+// it to the front, like any pane that opens.
+void Close(auto& pane) {
+  const uint32_t raises = pane.frame.raises;
+  pane = {};
+  pane.frame.raises = raises + 1;
+}
+
 }  // namespace
 
 void ReadWindow(int number, FunctionRef<void(const Window&)> body) {
@@ -85,7 +93,7 @@ void WindDraw(const GRImage_struct* image, int number, const FullPalette* palett
 
 void WindClose(int number) {
   Desktop desktop;
-  desktop->windows[Checked(number)] = {};
+  Close(desktop->windows[Checked(number)]);
   if (desktop->dialog && desktop->dialog->pane == number) desktop->dialog->confirmed = false;
   desktop.Touch(number);
   ReleaseSpareImages();
@@ -96,7 +104,7 @@ void WindCloseAll() {
 }
 
 void WindToolsClose() {
-  ChangeTools([](Pane& pane) { pane = {}; });
+  ChangeTools([](Pane& pane) { Close(pane); });
 }
 
 int GetUnusedWindowNumber() {
