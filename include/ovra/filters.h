@@ -17,7 +17,8 @@ OVRA_BEGIN
  * row after row, and is not mirrored; an even count loses its last row or column, and fewer than
  * three weights copy the source. A divisor of 0 is the sum of the weights, and one too near 0 is 1.
  * Integer results are truncated toward zero and limited to the type, so a gradient in a U8 image
- * shows only its positive side. They are exact when weights and divisor are whole. */
+ * shows only its positive side. They are exact when weights and divisor are whole; with weights
+ * like 1/9, a flat image can lose a grey level. */
 OVRA_API int ovraConvolve(GRImage_struct* destination, GRImage_struct* source, const float* kernel,
                           int rows, int columns, float divisor, const GRImage_struct* mask);
 
