@@ -61,10 +61,10 @@ OVRA_API int ovraConvex(GRImage_struct* destination, const GRImage_struct* sourc
 OVRA_API int ovraSegmentation(GRImage_struct* destination, const GRImage_struct* source);
 
 /* Cuts particles where the erosions would part them: their eroded cores grow back within them, and
- * the seams, half as wide as the element, become 0. An element wider than 3 x 3 also trims particles
- * that lie closer to each other than that. The cores must survive: a particle without one stays
- * whole. For discs that touch, take erosions of half their radius. Element and border are as for
- * ovraGrayMorphology. After a cross as the element, label without corners: these still join the
+ * the seams, half as wide as the element, become 0. An element wider than 3 x 3 also trims
+ * particles that lie closer to each other than that. The cores must survive: a particle without one
+ * stays whole. For discs that touch, take erosions of half their radius. Element and border are as
+ * for ovraGrayMorphology. After a cross as the element, label without corners: these still join the
  * parts. */
 OVRA_API int ovraSeparation(GRImage_struct* destination, GRImage_struct* source, int erosions,
                             const StructuringElement_struct* element);
