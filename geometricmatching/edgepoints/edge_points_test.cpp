@@ -494,8 +494,7 @@ TEST(EdgePoints, VotesAgreeWithThePlainRule) {
   GHTTemplateLevel level;
   level.AddPose({}, entries);
   for (int half = 1; half <= 7; ++half) {
-    Accumulator accumulator(kSide, kSide, 2 * half + 1);
-    for (const int count : {5, 200, 8}) {
+    for (const int count : {5, 200}) {
       std::vector<Voter> voters(count);
       for (Voter& voter : voters) voter = {below(kSide), below(kSide), below(kBinCount)};
       std::map<std::pair<int, int>, int> cells;
@@ -519,9 +518,13 @@ TEST(EdgePoints, VotesAgreeWithThePlainRule) {
         }
         if (!higher) expected.insert({sum, 0, y, x});
       }
-      std::vector<Peak> peaks;
-      accumulator.FindPeaks(level.Pose(0), 3, voters, 0, 0, peaks);
-      EXPECT_TRUE(std::set(peaks.begin(), peaks.end()) == expected) << half << ", " << count;
+      Accumulator accumulator(kSide, kSide, 2 * half + 1, voters, kTableCount);
+      for (const char* run : {"first", "again"}) {
+        std::vector<Peak> peaks;
+        accumulator.FindPeaks(level.Pose(0), /*angle=*/0, /*floor=*/0, peaks);
+        std::sort(peaks.begin(), peaks.end());
+        EXPECT_TRUE(std::ranges::equal(peaks, expected)) << half << ", " << count << ", " << run;
+      }
     }
   }
 }
@@ -566,6 +569,27 @@ TEST(GeometricMatches, CorrelateWithWhatTheImageShowsAndZerosBeyond) {
     Correlator{pixels, samples, size, {}}.Score(match);
     EXPECT_NEAR(match.correlationScore, 1000 * std::abs(expected), 1e-3) << at.x;
     EXPECT_EQ(match.contrastReversed, expected < 0) << at.x;
+  }
+}
+
+TEST(GeometricMatches, RepeatsWithinReachAreThoseOfThePlainRule) {
+  std::mt19937 random(4);
+  Matches all(2000);
+  for (GeometricMatch& match : all) {
+    match.position = {random() % 1000 - 200.f, random() % 1400 / 2.f};
+    match.angle = float(random() % 360);
+  }
+  for (const double reach : {0.5, 12.0, 90.0, HUGE_VAL}) {
+    const auto repeats = [&](const GeometricMatch& a, const GeometricMatch& b) {
+      return PointLength(ToDouble(a.position) - ToDouble(b.position)) < reach &&
+             std::abs(a.angle - b.angle) < 9;
+    };
+    Matches kept = all, expected = all;
+    DropRepeatsWithin(reach, kept, repeats);
+    DropRepeats(expected, repeats);
+    EXPECT_TRUE(std::ranges::equal(kept, expected, {}, &GeometricMatch::position,
+                                   &GeometricMatch::position))
+        << reach;
   }
 }
 

@@ -49,11 +49,6 @@ struct PoseTables {
     return {offsets + starts[bin * kTableCount + first], offsets + starts[bin * kTableCount + end]};
   }
   std::span<const Point_struct> All() const { return Tables(0, 0, kListsPerPose); }
-  uint32_t Count(int first, int end) const {
-    size_t count = 0;
-    for (int bin = 0; bin < kBinCount; ++bin) count += Tables(bin, first, end).size();
-    return uint32_t(count);
-  }
 };
 
 struct GHTTemplateLevel {

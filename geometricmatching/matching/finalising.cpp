@@ -116,7 +116,7 @@ void RefineAndScore(const MatchState& state, const TargetModelData& target,
                  options.refinementConvergence, match);
     }
     const float verifiedScore = match.score;
-    scorer.Score(match);
+    if (!scorer.Score(match, MostAdmittedOcclusion(state.options))) match.occlusion = 100;
     match.score = std::max(match.score, verifiedScore);
   });
 }

@@ -22,16 +22,21 @@ bool HasClosePose(const GeometricMatch& a, const GeometricMatch& b, const Duplic
          (limits.scale == kNoLimit || scaleGap() < limits.scale * 0.01);
 }
 
-// By their boxes, and so never less than SharedArea.
+// That of `a` and of the box round `b` whose sides run like those of `a`, and so never less than
+// SharedArea.
 double MostSharedArea(const RotatedOutline& a, const RotatedOutline& b) {
-  const auto sharedAlong = [&](float PointFloat::*axis) {
-    const auto [lowA, highA] = std::ranges::minmax(a, {}, axis);
-    const auto [lowB, highB] = std::ranges::minmax(b, {}, axis);
+  const auto sharedAlong = [&](PointFloat end) {
+    const PointDouble start = ToDouble(a[0]), side = ToDouble(end) - start;
+    const double length = PointLength(side);
+    double low = HUGE_VAL, high = -HUGE_VAL;
+    for (const PointFloat corner : b) {
+      const double at = Dot(ToDouble(corner) - start, side) / length;
+      low = std::min(low, at), high = std::max(high, at);
+    }
     const double rounding = 1;
-    return std::max(
-        0.0, std::min(highA.*axis, highB.*axis) - std::max(lowA.*axis, lowB.*axis) + rounding);
+    return std::max(0.0, std::min(high, length) - std::max(low, 0.0) + rounding);
   };
-  return sharedAlong(&PointFloat::x) * sharedAlong(&PointFloat::y);
+  return sharedAlong(a[1]) * sharedAlong(a[3]);
 }
 
 double SharedArea(const RotatedOutline& a, const RotatedOutline& b) {
@@ -74,19 +79,24 @@ bool IsOverlappingMatch(const GeometricMatch& kept, const GeometricMatch& tested
 
 void SuppressOverlappingMatches(Matches& matches, const DuplicateLimits& limits, TemplateSize size,
                                 bool scaleInvariant) {
-  const double squaredDiagonal =
-      SquaredLength(PointDouble{double(size.width), double(size.height)});
-  DropRepeats(matches, [&](const GeometricMatch& kept, const GeometricMatch& tested) {
-    // The circles round most pairs are apart.
-    const double gap = SquaredLength(ToDouble(kept.position) - ToDouble(tested.position));
-    const double scale = (double(kept.scale) + tested.scale) / 2;
-    if (limits.distance != kNoLimit && gap > limits.distance * limits.distance &&
-        gap > scale * scale * squaredDiagonal + 1)
+  // Two that overlap are nearer than their mean diagonal.
+  const double diagonal = PointLength({double(size.width), double(size.height)});
+  float largest = 0;
+  for (const GeometricMatch& match : matches) largest = std::max(largest, match.scale);
+  const auto reachAt = [&](double scale) {
+    const double rounding = 1;
+    return limits.distance == kNoLimit ? HUGE_VAL
+                                       : std::max(limits.distance, scale * diagonal + rounding);
+  };
+  const auto repeats = [&](const GeometricMatch& kept, const GeometricMatch& tested) {
+    const double reach = reachAt((double(kept.scale) + tested.scale) / 2);
+    if (SquaredLength(ToDouble(kept.position) - ToDouble(tested.position)) > reach * reach)
       return false;
     const double area = scaleInvariant ? std::abs(SignedPolygonArea(kept.corners))
                                        : double(size.width) * size.height;
     return IsOverlappingMatch(kept, tested, limits, area);
-  });
+  };
+  DropRepeatsWithin(reachAt(largest), matches, repeats);
 }
 
 void ApplyTemplateOffsets(GeometricMatch& match, PointFloat originOffset, double angleOffset) {

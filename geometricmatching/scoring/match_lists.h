@@ -4,6 +4,7 @@
 #include "calibration/view/view.h"
 #include "frame/parallel.h"
 #include "geometricmatching/scoring/match.h"
+#include "platform/kernels/numbers.h"
 #include "private/geometric_setups.h"
 
 namespace GeometricMatching {
@@ -12,10 +13,13 @@ namespace GeometricMatching {
 inline constexpr double kAngleSlack = 5, kScaleSlack = 0.05, kOcclusionSlack = 10;
 
 // `setup` is a MatchSetup.
+double MostAdmittedOcclusion(const auto& setup) {
+  return setup.occlusionRange.second + (setup.OcclusionInvariant() ? 0 : kOcclusionSlack);
+}
 bool IsOcclusionAdmitted(const auto& setup, const GeometricMatch& match) {
   const double slack = setup.OcclusionInvariant() ? 0 : kOcclusionSlack;
   return match.occlusion >= setup.occlusionRange.first - slack &&
-         match.occlusion <= setup.occlusionRange.second + slack;
+         match.occlusion <= MostAdmittedOcclusion(setup);
 }
 
 // Equal scores keep their order.
@@ -23,6 +27,48 @@ void SortByScore(Matches& matches);
 // Keeps the first `count`, at least one, and those with at least `share` of the last one's score.
 void KeepLeading(Matches& matches, size_t count, double share);
 void SetCandidateCorners(std::span<GeometricMatch> matches, TemplateSize size);
+
+// Places by number, in the order in which they were added.
+class PlaceGrid {
+ public:
+  // With `reach`, which may be infinite, as the side of a cell.
+  PlaceGrid(double reach, size_t mostPlaces)
+      : side_(std::max(reach, 1.0)), last_(std::bit_ceil(mostPlaces + 1), kNone) {}
+
+  size_t size() const { return before_.size(); }
+  void Add(PointFloat at) {
+    uint32_t& last = last_[SlotOf(ColumnOf(at.x), ColumnOf(at.y))];
+    before_.push_back(std::exchange(last, uint32_t(size())));
+  }
+  // Whether the test holds for any that lies within reach. It may also be asked about others.
+  bool AnyNear(PointFloat at, auto test) const {
+    constexpr uint32_t kFew = 32;  // are asked about sooner than their cells are found
+    if (size() <= kFew) {
+      for (uint32_t i = 0; i < size(); ++i)
+        if (test(i)) return true;
+      return false;
+    }
+    const int64_t column = ColumnOf(at.x), row = ColumnOf(at.y);
+    for (int cell = 0; cell < 9; ++cell) {
+      uint32_t i = last_[SlotOf(column + cell % 3 - 1, row + cell / 3 - 1)];
+      for (; i != kNone; i = before_[i])
+        if (test(i)) return true;
+    }
+    return false;
+  }
+
+ private:
+  static constexpr uint32_t kNone = UINT32_MAX;
+
+  int64_t ColumnOf(double at) const { return Saturate<int>(std::floor(at / side_)); }
+  size_t SlotOf(int64_t column, int64_t row) const {
+    return size_t(column * 73 + row * 5081) & (last_.size() - 1);
+  }
+
+  double side_;
+  std::vector<uint32_t> last_;    // by slot, which several cells may share
+  std::vector<uint32_t> before_;  // in the same slot
+};
 
 // Drops each match for which repeats(kept, match) holds with an earlier one that was kept.
 template <class Match>
@@ -33,6 +79,18 @@ void DropRepeats(std::vector<Match>& matches, auto repeats) {
     if (std::none_of(matches.begin(), kept, isRepeated)) *kept++ = match;
   }
   matches.erase(kept, matches.end());
+}
+
+// The same for many matches, of which none repeats one that lies `reach` or more away.
+void DropRepeatsWithin(double reach, Matches& matches, auto repeats) {
+  PlaceGrid kept(reach, matches.size());
+  for (const GeometricMatch& match : matches) {
+    if (kept.AnyNear(match.position, [&](size_t i) { return repeats(matches[i], match); }))
+      continue;
+    matches[kept.size()] = match;
+    kept.Add(match.position);
+  }
+  matches.resize(kept.size());
 }
 
 // Both read the corners.

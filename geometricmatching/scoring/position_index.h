@@ -85,7 +85,7 @@ class PositionIndex {
 
  private:
   static constexpr size_t kFew = 4;  // entries of a row, which are read one by one
-  static constexpr int kColumnsOfABlock = 64, kMostBlocks = 256;  // only speed depends on them
+  static constexpr int kColumnsOfABlock = 16, kMostBlocks = 256;  // only speed depends on them
 
   int Rows() const { return int(rowStarts_.size()) - 1; }
 

@@ -95,10 +95,11 @@ int ComputeGHTVoteSpread(const Search& search, PoseTables pose) {
          1;
 }
 
+// The last one is then the least.
 void KeepBest(std::vector<Peak>& peaks, size_t capacity) {
-  std::sort(peaks.begin(), peaks.end());
-  peaks.erase(std::unique(peaks.begin(), peaks.end()), peaks.end());
-  if (peaks.size() > capacity) peaks.resize(capacity);
+  if (peaks.size() < capacity) return;
+  std::nth_element(peaks.begin(), peaks.begin() + capacity - 1, peaks.end());
+  peaks.resize(capacity);
 }
 
 std::vector<Peak> BestPeaksOfRow(const Search& search, const PoseGrid& poses, int row,
@@ -113,10 +114,9 @@ std::vector<Peak> BestPeaksOfRow(const Search& search, const PoseGrid& poses, in
     for (const int angle : angles.subspan(begin, end - begin)) {
       // A peak of another part with that score may still come before those that reached it.
       floor = std::max(floor, reached - 1);
-      accumulator.FindPeaks(poses.At(row, angle), search.TableCount(), voters, angle, floor, peaks);
+      accumulator.FindPeaks(poses.At(row, angle), angle, floor, peaks);
       if (peaks.size() < 2 * capacity) continue;
       KeepBest(peaks, capacity);
-      if (peaks.size() < capacity) continue;
       floor = peaks.back().score;
       const std::lock_guard lock(merging);
       reached = std::max<int>(reached, floor);
@@ -124,9 +124,11 @@ std::vector<Peak> BestPeaksOfRow(const Search& search, const PoseGrid& poses, in
     const std::lock_guard lock(merging);
     all.insert(all.end(), peaks.begin(), peaks.end());
   };
-  ParallelRowsIn([&] { return Accumulator(extent.x, extent.y, spread); }, int(angles.size()),
-                 voters.size() * kWorkOfAVoter, findPeaks);
+  ParallelRowsIn(
+      [&] { return Accumulator(extent.x, extent.y, spread, voters, search.TableCount()); },
+      int(angles.size()), voters.size() * kWorkOfAVoter, findPeaks);
   KeepBest(all, capacity);
+  std::sort(all.begin(), all.end());
   return all;
 }
 
@@ -193,15 +195,17 @@ void KeepBestOfEachPart(const Search& search, uint32_t factor, double share, Mat
   const Matches all = candidates;
   KeepLeading(candidates, search.CandidateCount(factor), share);
   Matches places;
-  const auto isElsewhere = [&](const GeometricMatch& match) {
-    return std::ranges::none_of(places, [&](auto& at) { return search.LieTogether(at, match); });
+  PlaceGrid grid(search.model.size.Reach(), all.size());
+  const auto takesNewPlace = [&](const GeometricMatch& match) {
+    const auto isTaken = [&](size_t i) { return search.LieTogether(places[i], match); };
+    if (grid.AnyNear(match.position, isTaken)) return false;
+    places.push_back(match), grid.Add(match.position);
+    return true;
   };
-  for (const GeometricMatch& match : candidates) {
-    if (isElsewhere(match)) places.push_back(match);
-  }
+  for (const GeometricMatch& match : candidates) takesNewPlace(match);
   for (const GeometricMatch& match : all) {
     if (places.size() >= search.matchCount) break;
-    if (isElsewhere(match)) places.push_back(match), candidates.push_back(match);
+    if (takesNewPlace(match)) candidates.push_back(match);
   }
 }
 
@@ -230,7 +234,7 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
       ofRow.push_back({{}, float(peak.angle), poses.Scale(row), float(peak.score)});
       MoveToCell(ofRow.back(), level, {peak.x, peak.y});
     }
-    DropRepeats(ofRow, [&](const GeometricMatch& a, const GeometricMatch& b) {
+    DropRepeatsWithin(nearby, ofRow, [&](const GeometricMatch& a, const GeometricMatch& b) {
       return SquaredLength(ToDouble(a.position) - ToDouble(b.position)) < nearby * nearby &&
              std::abs(SignedAngle(a.angle - b.angle)) < 2 * search.AngleStep();
     });

@@ -180,8 +180,9 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
 
   const auto across = WaysAcrossEdges(points, PartnerRule::kSameDirection);
   const CoverageScorer scorer(targetEdges, model.edgeModels);
-  // Gives a match up, with a ScoreOfAllEdges of at most `least`, once it cannot get above that.
-  const auto refine = [&](GeometricMatch& match, float least) {
+  // Gives a match up, with a ScoreOfAllEdges of at most `least`, once it cannot get above that or
+  // has more occlusion.
+  const auto refine = [&](GeometricMatch& match, float least, double mostOcclusion) {
     if (!options.skipPoseRefinement) {
       const bool reversed = options.contrastMode == kEitherContrast
                                 ? correlator.IsPolarityReversed(match)
@@ -194,7 +195,10 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
     if (quick) ScoreByPartners(index, points, match);
     LimitPose(search.setup, match);
     if (!quick) {
-      if (!scorer.Score(match, MostOcclusionFor(least))) return void(match.score = 0);
+      if (!scorer.Score(match, mostOcclusion)) {
+        match.score = 0, match.occlusion = 100;
+        return;
+      }
     } else if (mix.fit) {
       GeometricMatch covered = match;  // a quick search keeps the score of its partners
       scorer.Score(covered);
@@ -218,14 +222,19 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
   const OtherTurns areTurns(templateEdges, points, model.size);
   const auto refineWithRivals = [&](size_t begin, size_t end) {
     const std::span part = std::span(candidates).subspan(begin, end - begin);
-    ForEachInParallel(part, workOfAMatch, [&](GeometricMatch& match) { refine(match, -1); });
+    ForEachInParallel(part, workOfAMatch, [&](GeometricMatch& match) {
+      const bool hasRivals =
+          std::ranges::binary_search(rivalOf, size_t(&match - candidates.data()));
+      refine(match, -1, hasRivals ? 100 : MostAdmittedOcclusion(search.setup));
+    });
     std::vector<size_t> open;  // the rivals that may still win
     for (size_t i = 0; i < rivalOf.size(); ++i) {
       if (rivalOf[i] >= begin && rivalOf[i] < end && !ShowsWholeEdge(candidates[rivalOf[i]]))
         open.push_back(i);
     }
     ForEachInParallel(open, workOfAMatch, [&](size_t i) {
-      refine(candidates[count + i], ScoreOfAllEdges(candidates[rivalOf[i]]));
+      const float least = ScoreOfAllEdges(candidates[rivalOf[i]]);
+      refine(candidates[count + i], least, MostOcclusionFor(least));
     });
     for (const size_t i : open) {
       const GeometricMatch& rival = candidates[count + i];

@@ -70,24 +70,39 @@ constexpr auto kLaneBits = [] {
 KERNEL void AddVotes(PoseTables pose, const int* blocks, const int* allX, const int* allY,
                      Plane<uint32_t> cells, Point_struct corner) {
   const uint32_t width = cells.width, height = cells.height;
+  // Few votes reach the window, and which ones cannot be foreseen. So those of several blocks are
+  // counted in one loop.
+  struct MovedBlock {
+    const int *x, *y;
+    int dx, dy;
+  } moved[64 / kLanes];
+  uint64_t hits = 0;
+  int count = 0;
+  const auto add = [&] {
+    for (; hits; hits &= hits - 1) {
+      const int bit = std::countr_zero(hits), i = bit % kLanes;
+      const MovedBlock& block = moved[bit / kLanes];
+      ++cells(block.x[i] + block.dx, block.y[i] + block.dy);
+    }
+    count = 0;
+  };
   for (int bin = 0; bin < kBinCount; ++bin) {
     for (const Point_struct offset : pose.Tables(bin, 0, kTableCount)) {
       const int dx = offset.x - corner.x, dy = offset.y - corner.y;
       for (int block = blocks[bin]; block < blocks[bin + 1]; ++block) {
         const int *x = allX + block * kLanes, *y = allY + block * kLanes;
-        // Few of them reach the window, and which ones cannot be foreseen.
         uint32_t inside = 0;
         LANES_ROLLED for (int i = 0; i < kLanes; ++i) {
-          const bool hits = (uint32_t(x[i] + dx) < width) & (uint32_t(y[i] + dy) < height);
-          inside |= hits ? kLaneBits[i] : 0;
+          const bool hit = (uint32_t(x[i] + dx) < width) & (uint32_t(y[i] + dy) < height);
+          inside |= hit ? kLaneBits[i] : 0;
         }
-        for (; inside; inside &= inside - 1) {
-          const int i = std::countr_zero(inside);
-          ++cells(x[i] + dx, y[i] + dy);
-        }
+        moved[count] = {x, y, dx, dy};
+        hits |= uint64_t{inside} << count * kLanes;
+        if (++count == 64 / kLanes) add();
       }
     }
   }
+  add();
 }
 
 // Of a plateau, only the first cell is one.
@@ -136,32 +151,42 @@ void WindowVotes::AddTo(Plane<uint32_t> cells, Point_struct corner, PoseTables p
   if (!cells.empty()) AddVotes(pose, blocks_.data(), x_.data(), y_.data(), cells, corner);
 }
 
-Accumulator::Accumulator(int width, int height, int spread)
+Accumulator::Accumulator(int width, int height, int spread, std::span<const Voter> voters,
+                         int tableCount)
     : width_(width),
       height_(height),
       spread_(spread),
+      tableCount_(tableCount),
       step_(width + 2 * kBorder),
-      cells_(Lumeno::CheckedCount(step_ * (height + 2 * kBorder))) {}
+      cells_(Lumeno::CheckedCount(step_ * (height + 2 * kBorder))),
+      voters_(voters) {
+  for (const Voter& voter : voters) ++votersOfBin_[voter.bin];
+}
 
-void Accumulator::FindPeaks(PoseTables pose, int tableCount, std::span<const Voter> voters,
-                            int angle, int floor, std::vector<Peak>& peaks) {
+void Accumulator::FindPeaks(PoseTables pose, int angle, int floor, std::vector<Peak>& peaks) {
   constexpr size_t kCellsClearedLikeARow = 32;
+  constexpr uint16_t kListed = UINT16_MAX;  // no neighbour is a maximum beside it
   if (width_ < 3 || height_ < 3) return;
-  size_t most = 0;
-  for (const Voter& voter : voters) most += pose.Tables(voter.bin, 0, tableCount).size();
+  size_t pointCount = 0, most = 0;
+  for (int bin = 0; bin < kBinCount; ++bin) {
+    const size_t count = pose.Tables(bin, 0, tableCount_).size();
+    pointCount += count, most += count * votersOfBin_[bin];
+  }
   if (votes_.size() < most) votes_.resize(most), reached_.resize(most);
-  const std::span votes(votes_.data(), ListVotes(pose, tableCount, voters, width_, height_,
+  const std::span votes(votes_.data(), ListVotes(pose, tableCount_, voters_, width_, height_,
                                                  uint32_t(step_), votes_.data()));
   // A place has to count 1 for so many points of the template.
   const uint32_t pointsPerCount = spread_ == 3 ? 20 : 30;
-  const uint32_t threshold = std::max(2u, pose.Count(0, tableCount) / pointsPerCount);
+  const uint32_t threshold = std::max(2u, uint32_t(pointCount) / pointsPerCount);
   const SpreadKernels& kernels = kKernels<1, 2, 3, 4, 5, 6, 7>[spread_ / 2 - 1];
   const size_t reached = kernels.add(cells_.data(), step_, votes, threshold, reached_.data());
   for (const uint32_t index : std::span(reached_).first(reached)) {
-    const uint16_t* cell = &cells_[index];
-    if (9 * *cell <= floor || !IsLocalMaximum(cell, step_)) continue;
-    if (const int score = NeighbourhoodSum(cell, step_); score > floor)
+    uint16_t* cell = &cells_[index];
+    if (9 * *cell <= floor || *cell == kListed || !IsLocalMaximum(cell, step_)) continue;
+    if (const int score = NeighbourhoodSum(cell, step_); score > floor) {
       peaks.push_back({score, angle, int(index / step_) - kBorder, int(index % step_) - kBorder});
+      *cell = kListed;
+    }
   }
   if (votes.size() * spread_ * kCellsClearedLikeARow < cells_.size()) {
     kernels.clear(cells_.data(), step_, votes);

@@ -41,18 +41,19 @@ struct Peak {
 // Counts the votes of one pose after another, each spread over a square.
 class Accumulator {
  public:
-  // `spread` is odd, from 3 to 15.
-  Accumulator(int width, int height, int spread);
+  // `spread` is odd, from 3 to 15. The voters outlive this.
+  Accumulator(int width, int height, int spread, std::span<const Voter> voters, int tableCount);
 
-  // Appends the local maxima above `floor` among the cells whose count reached the threshold at one
-  // of their own votes, in no order and some more than once.
-  void FindPeaks(PoseTables pose, int tableCount, std::span<const Voter> voters, int angle,
-                 int floor, std::vector<Peak>& peaks);
+  // Appends, in no order, the local maxima above `floor` among the cells whose count reached the
+  // threshold at one of their own votes.
+  void FindPeaks(PoseTables pose, int angle, int floor, std::vector<Peak>& peaks);
 
  private:
-  int width_, height_, spread_;
+  int width_, height_, spread_, tableCount_;
   ptrdiff_t step_;
   std::vector<uint16_t> cells_;  // all 0 between poses
+  std::span<const Voter> voters_;
+  std::array<uint32_t, kBinCount> votersOfBin_{};
   std::vector<uint32_t> votes_, reached_;
 };
 
