@@ -389,6 +389,12 @@ TEST(GradeBarcode, EachFlawLowersItsOwnGrade) {
   SymbolScene fine = Flawless();
   fine.moduleSize = 1, fine.rowHeight = 100;
   EXPECT_GT(Grades(Picture(shaky, fine), kCode128.type).at(OVRA_BARCODE_GRADE_DECODABILITY), 'A');
+
+  // Eleven modules are enough, also beside bars that the ink has widened by a quarter.
+  Label bold = label;
+  for (size_t i = 0; i < bold.widths.size(); ++i)
+    bold.widths[i] = 4 * bold.widths[i] + (i % 2 ? -1 : 1);
+  EXPECT_EQ(Grades(withPrint(bold, -(45 + 11 + 0.5), fine), kCode128.type).back(), 'A');
 }
 
 TEST(GradeBarcode, DecodabilityCountsFromTheNearestWholeModules) {

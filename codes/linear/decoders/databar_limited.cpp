@@ -145,7 +145,7 @@ Status DecodeDataBarLimited(UnitWidths& units, bool, Decoding& decoding) {
   if (!high || !low) return kBarcodeBadDataBarLimited;
 
   int64_t item = *high * kCharacterValues + *low;
-  const bool linked = item > kLinkageOffset;
+  const bool linked = item >= kLinkageOffset;
   if (linked) item -= kLinkageOffset;
   decoding.firstCharacter = linked ? '1' : '0';
   decoding.checkText = CheckDigitOf(item);

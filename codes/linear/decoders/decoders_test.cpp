@@ -85,6 +85,15 @@ TEST(BarcodeDecoders, SpreadTheirResultsOverTheFields) {
   }
 }
 
+TEST(BarcodeDecoders, ALinkedItemMayBeZero) {
+  std::vector<double> widths;
+  for (const char digit : std::string_view("111111111115254112111121122111111111111616311"))
+    widths.push_back(digit - '0');
+  const Decoded read = Decode(OVRA_BARCODE_DATABAR_LIMITED, widths);
+  EXPECT_EQ(read.text, "0");
+  EXPECT_EQ(read.firstCharacter, '1');
+}
+
 TEST(BarcodeDecoders, APharmacodeMayHaveNarrowBarsWiderThanItsSpaces) {
   std::vector<double> widths = LabelOf(KindOf(OVRA_BARCODE_PHARMACODE), "96705").widths;
   for (size_t i = 0; i < widths.size(); ++i) widths[i] += i % 2 ? -0.5 : 0.5;
@@ -157,6 +166,16 @@ TEST(BarcodeTrimming, CutsInterleavedDigitsOnlyAtAWideSpace) {
   EXPECT_TRUE(TrimToGuardPatterns(widths, {1, 1}, symbology).empty());
   widths[symbol] = 4;
   EXPECT_EQ(TrimToGuardPatterns(widths, {1, 1}, symbology).size(), symbol);
+}
+
+TEST(BarcodeTrimming, FindsTheGuardsOfCode39WhereInkHasSpread) {
+  const Symbology& symbology = *FindSymbology(OVRA_BARCODE_CODE39);
+  std::vector<double> widths = LabelOf(KindOf(symbology.type), "INK 39").widths;
+  for (size_t i = 0; i < widths.size(); ++i)
+    widths[i] = 6 * ((widths[i] > 1 ? 3 : 1) + (i % 2 ? -0.4 : 0.4));
+  UnitWidths scratch;
+  const NarrowWidths unit = EstimateUnitWidths(widths, scratch);
+  EXPECT_EQ(TrimToGuardPatterns(widths, unit, symbology).size(), widths.size());
 }
 
 }  // namespace

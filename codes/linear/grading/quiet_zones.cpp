@@ -1,3 +1,5 @@
+#include <numeric>
+
 #include "codes/linear/grading/grading.h"
 #include "gauging/edgesearch/segments.h"
 #include "geometry/points.h"
@@ -7,15 +9,22 @@
 namespace barcode {
 namespace {
 
+double ModuleWidthOf(const DecodedBarcode& barcode) {
+  // Of two widths, the scan takes the wide one for two modules, but it may be three.
+  if (barcode.symbology->HasTwoWidths()) return MeanWidthOf(barcode, kNarrow);
+  if (barcode.symbology->IsMadeOfAnyBars()) return barcode.moduleWidth;
+  // The scan measured bars alone, which spread at the cost of the spaces.
+  return std::accumulate(barcode.widths.begin(), barcode.widths.end(), 0.0) /
+         std::accumulate(barcode.units.begin(), barcode.units.end(), 0);
+}
+
 class QuietZoneGauge {
  public:
   QuietZoneGauge(const GRImage_struct* image, const DecodedBarcode& barcode, int edgeThreshold)
       : image_(image),
         barcode_(barcode),
         edgeThreshold_(float(edgeThreshold)),
-        // Of two widths, the scan takes the wide one for two modules, but it may be three.
-        moduleWidth_(barcode.symbology->HasTwoWidths() ? MeanWidthOf(barcode, kNarrow)
-                                                       : barcode.moduleWidth),
+        moduleWidth_(ModuleWidthOf(barcode)),
         search_(MakeBarSearch(image, edgeThreshold)) {}
 
   // `down` is measured from the label's axis.

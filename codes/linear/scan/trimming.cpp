@@ -52,6 +52,17 @@ struct GuardSearch {
   }
 };
 
+// Between the narrowest and the widest lie one and a half units.
+NarrowWidths UnitsOfTwoKinds(Widths widths) {
+  const auto unit = [&](size_t first) {
+    double least = kTop<double>, most = 0;
+    for (size_t i = first; i < widths.size(); i += 2)
+      least = std::min(least, widths[i]), most = std::max(most, widths[i]);
+    return (least + most) / 3;
+  };
+  return {unit(0), unit(1)};
+}
+
 }  // namespace
 
 NarrowWidths EstimateNarrowWidths(Widths widths) {
@@ -93,14 +104,20 @@ Widths IsolatePharmacode(Widths widths) {
 Widths TrimToGuardPatterns(Widths widths, NarrowWidths narrow, const Symbology& symbology) {
   if (symbology.guards.empty()) return widths;
   const double leastMargin = symbology.leastMargin * narrow.space;
-  for (const double change : {0, 1, -1}) {  // samples
-    const GuardSearch search{widths, {narrow.bar + change, narrow.space + change}, leastMargin};
-    if (search.unit.bar <= 0 || search.unit.space <= 0) continue;
+  const auto trimmedBy = [&](NarrowWidths unit) -> Widths {
+    if (unit.bar <= 0 || unit.space <= 0) return {};
+    const GuardSearch search{widths, unit, leastMargin};
     for (const GuardPattern& guard : symbology.guards) {
       if (const Widths symbol = search.Find(guard); !symbol.empty()) return symbol;
     }
+    return {};
+  };
+  for (const double change : {0, 1, -1}) {  // samples
+    const Widths symbol = trimmedBy({narrow.bar + change, narrow.space + change});
+    if (!symbol.empty()) return symbol;
   }
-  return {};
+  // Ink that spreads makes wide bars of three modules too wide for two units.
+  return symbology.type == OVRA_BARCODE_CODE39 ? trimmedBy(UnitsOfTwoKinds(widths)) : Widths();
 }
 
 }  // namespace barcode

@@ -124,6 +124,12 @@ class GridPass {
   bool FitColumn() {
     const bool slanted = followSlant_ && seen_.size() > 10;
     std::erase_if(seen_, [](const Observation& seen) { return !seen.usable; });
+    if (seen_.empty() && columnsRead_ > 0) {
+      // A scratch along the bars may take a whole column.
+      const int pitch = kCharacterModules * model_.moduleWidth;
+      model_.offset += direction_ == kRightwards ? pitch : -pitch;
+      return true;
+    }
     if (seen_.empty() || model_.rowHeight < kRowUnits / 2 ||
         model_.rowHeight / kRowUnits > survey_.view().height) {
       return false;
@@ -259,7 +265,7 @@ bool SidesDisagree(const ColumnModel& left, const ColumnModel& right) {
   return misses(left.slope) && misses(right.slope);
 }
 
-// From the left and, if those codewords do not decode, from the right.
+// From the left and, if that fails, from the right.
 std::optional<DecodedSymbol> ReadGrid(SymbolSurvey& survey, bool followSlant) {
   const auto layout = survey.SurveyIndicators();
   if (!layout) return {};
@@ -267,11 +273,13 @@ std::optional<DecodedSymbol> ReadGrid(SymbolSurvey& survey, bool followSlant) {
   std::optional<ColumnModel> leftmost;
   if (!layout->left.empty()) {
     GridPass pass(survey, *layout, kRightwards, rowHeight, followSlant);
-    if (!pass.FitColumn()) return {};
-    leftmost = pass.model();
-    if (!pass.ReadColumns()) return {};
-    if (auto symbol = pass.Decode()) return symbol;
-    rowHeight = pass.model().rowHeight;
+    if (pass.FitColumn()) {
+      leftmost = pass.model();
+      if (pass.ReadColumns()) {
+        if (auto symbol = pass.Decode()) return symbol;
+        rowHeight = pass.model().rowHeight;
+      }
+    }
   }
   GridPass pass(survey, *layout, kLeftwards, rowHeight, followSlant);
   if (!pass.FitColumn()) return {};

@@ -52,13 +52,14 @@ TEST(PDF417Reader, ReadsFewRowsAtAHighLevelAndLeavesFramingOut) {
 }
 
 TEST(PDF417Reader, CorrectsBlotsAndReadsFromTheRightAlone) {
-  for (const int left : {17, 60}) {
+  // Over the indicators on the left, a part of a column, and a whole column.
+  for (const int left : {17, 60, 53}) {
     SymbolModules modules = EncodeSymbol({BARCODE_PDF417, "blotted", 4, 3});
-    const int rows = left == 17 ? modules.rows : 4;
+    const int rows = left == 60 ? 4 : modules.rows;
     for (int i = 0; i < rows * 12; ++i) modules.at(i / 12, left + i % 12) = 1;
     const PDF417Read read(DrawSymbol(modules, Scene(10)).image);
     ASSERT_EQ(read.texts(), Texts{"blotted"}) << left;
-    EXPECT_EQ(read.reports->erasures + read.reports->correctedErrors > 0, left == 60);
+    EXPECT_EQ(read.reports->erasures + read.reports->correctedErrors > 0, left != 17);
   }
 }
 
