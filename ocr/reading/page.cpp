@@ -42,9 +42,11 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
   if (!HasPixels(image)) return;
 
   ThresholdSettings read = settings;
+  GRImage_struct* picture;  // of the pixels, unless they are the image's own
   GreyPlane pixels, greys;
   if (settings.strategy == OVRA_OCR_GLOBAL) {
-    pixels = region.Greys(NewPicture(), Outside());
+    picture = NewPicture();
+    pixels = region.Greys(picture, Outside());
     if (pixels.empty()) return;
   } else {
     const bool local = settings.strategy == OVRA_OCR_LOCAL;
@@ -53,15 +55,23 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
     if (!HasPixels(source)) return;
     if (local && BarePaper(region.Greys(NewPicture(), Outside()), paper_ != 0, faintestPrint))
       ThrowIfError(ClearImage(source));  // or the noise would become ink
-    GRImage_struct* binary = NewPicture();
-    read = ApplyStrategy(settings, source, binary);
-    pixels = PixelsOf<PixelU8>(binary);
+    picture = NewPicture();
+    read = ApplyStrategy(settings, source, picture);
+    pixels = PixelsOf<PixelU8>(picture);
     paper_ = PaperOf(read);
     if (local && settings.readLines && settings.shortestCut)
       greys = region.Greys(NewPicture(), Outside());
   }
 
   Ink ink(pixels, read, faintestPrint);
+  // What was filled in beyond the image has served the thresholds, and may not become ink.
+  if (!outside_.empty()) {
+    const auto erase = [paper = paper_](uint8_t pixel, uint8_t outside) -> uint8_t {
+      return outside ? paper : pixel;
+    };
+    MapPixels(WritablePixelsOf<PixelU8>(picture), erase, pixels,
+              GreyPlane{outside_.data(), pixels.width, pixels.width, pixels.height});
+  }
   if (thresholded) DrawInkMask(ink, mask_ = NewPicture());
   if (settings.rejectBorder || settings.erosions > 0) {
     GRImage_struct* cleaned = NewPicture();
@@ -72,12 +82,13 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
 }
 
 // What lies outside the image must be no ink, nor move a computed threshold.
-Paper Page::Outside() const {
+Paper Page::Outside() {
   if (region_.IsUpright()) return {paper_};  // clipped to the image
   if (settings_.strategy == OVRA_OCR_COLOR)
     return {PaperOf(settings_.colour, region_.image()->type)};
   const bool global = settings_.strategy == OVRA_OCR_GLOBAL;
-  return {paper_, /*isMeasured=*/!global || settings_.thresholdMode != OVRA_OCR_FIXED,
+  const bool isComputed = !global || settings_.thresholdMode != OVRA_OCR_FIXED;
+  return {paper_, isComputed ? &outside_ : nullptr,
           /*isForShare=*/global && settings_.thresholdMethod == kByShare};
 }
 

@@ -43,7 +43,7 @@ class Page {
 
  private:
   GRImage_struct* NewPicture() { return pictures_.emplace_back(OVRA_IMAGE_U8); }
-  Paper Outside() const;
+  Paper Outside();
   GRImage_struct* StrategySource();
   GreyPlane Straightened(GreyPlane pixels, const TextObject& object, bool particlesOnly);
 
@@ -52,6 +52,7 @@ class Page {
   GRImage_struct *thresholded_, *mask_ = nullptr;
   std::list<AutoGRImage> pictures_;
   uint8_t paper_;
+  std::vector<uint8_t> outside_;  // see Paper
   std::optional<Line> whole_;
 };
 

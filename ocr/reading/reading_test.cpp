@@ -108,7 +108,8 @@ TEST(ReadText, ReadsRegionsThatReachBeyondTheImage) {
 
 TEST(TextRegion, BeyondTheImageThereIsPaperAndPrintAtItsRimStays) {
   const TestImage storage;
-  const Ocr::Paper bright{255, /*isMeasured=*/true};
+  std::vector<uint8_t> outside;
+  const Ocr::Paper bright{255, &outside};
   for (int side = 40; side < 60; ++side) {
     const TestImage bare = GeneratedImage<PixelU8>(side, side, [](int, int) { return 140; });
     for (int degrees = 1; degrees < 360; degrees += 4) {
@@ -157,6 +158,17 @@ TEST(ReadText, StrokesKeepTheirWidthBesideADarkTable) {
   const AutoROI beyond = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {0, 0, 62, 40, 180'000}}});
   EXPECT_THAT(BoxesOf(*reader.Read(label, beyond)),
               ElementsAre(std::array{20, 10, 26, 30}, std::array{40, 10, 46, 30}));
+}
+
+TEST(ReadText, ABrightTableAtOneEndMakesNoInkBeyondTheImageAtTheOther) {
+  const TestImage label = GeneratedImage<PixelU8>(80, 40, [](int x, int y) {
+    const int ink = 20, paper = 130, table = 240;
+    if (x >= 62) return table;
+    return x >= 10 && x < 50 && x % 20 >= 10 && x % 20 < 18 && y >= 5 && y < 35 ? ink : paper;
+  });
+  const AutoROI beyond = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {-6, 0, 80, 40, 180'000}}});
+  EXPECT_THAT(BoxesOf(*TextReader().Read(label, beyond)),
+              ElementsAre(std::array{42, 5, 50, 35}, std::array{62, 5, 70, 35}));
 }
 
 TEST(ReadText, TakesDeepAndColourImages) {

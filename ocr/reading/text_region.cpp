@@ -71,87 +71,82 @@ Annulus SectorOf(const AnnulusUnwrapGeometry& ring, Point_struct centre, Box box
   return {centre, radius(box.top), radius(box.bottom), angle(box.left), angle(box.right)};
 }
 
-struct Sample {
-  int x, y;
-  uint8_t level;
-};
-
-double LevelAt(int percent, std::span<Sample> samples) {
+double LevelAt(int percent, std::span<uint8_t> samples) {
   const auto sample = samples.begin() + std::ssize(samples) * percent / 100;
-  std::ranges::nth_element(samples, sample, {}, &Sample::level);
-  return sample->level;
-}
-
-// Bold print in a tight region is half of it, but not three quarters.
-double PaperLevel(std::span<Sample> samples, bool bright) {
-  return LevelAt(bright ? 75 : 25, samples);
+  std::ranges::nth_element(samples, sample);
+  return *sample;
 }
 
 // Where print and a dark table around the label take more than a quarter, a threshold by share ends
 // a fifth of the way from the ink to the brightest level. If that is only the paper's, strokes get
 // thin; as much brighter than the paper as the ink is darker, it keeps them.
-double LevelForShare(std::span<Sample> samples, bool bright) {
-  const double paper = PaperLevel(samples, bright), ink = LevelAt(bright ? 5 : 95, samples);
-  const auto printed = std::ranges::count_if(samples, [&](const Sample& sample) {
-    return std::abs(sample.level - ink) < std::abs(sample.level - paper);
-  });
+double LevelForShare(std::span<const uint8_t> samples, double paper, double ink) {
+  const auto printed = std::ranges::count_if(
+      samples, [&](uint8_t level) { return std::abs(level - ink) < std::abs(level - paper); });
   return 4 * printed > std::ssize(samples) ? 2 * paper - ink : paper;
 }
 
-double MeanPlace(std::span<const Sample> samples, int Sample::*axis) {
-  int64_t sum = 0;
-  for (const Sample& sample : samples) sum += sample.*axis;
-  return double(sum) / double(samples.size());
-}
-
-// How the paper's level changes along an axis: from the middle of one half to that of the other,
-// and no farther.
-class LightAlong {
- public:
-  LightAlong(int Sample::*axis, std::span<Sample> samples, bool bright) {
-    const double centre = MeanPlace(samples, axis);
-    const std::span<Sample> second = std::ranges::partition(
-        samples, [&](const Sample& sample) { return sample.*axis <= centre; });
-    if (second.empty()) return;
-    const std::span<Sample> first = samples.first(samples.size() - second.size());
-    begin_ = MeanPlace(first, axis);
-    end_ = MeanPlace(second, axis);
-    slope_ = (PaperLevel(second, bright) - PaperLevel(first, bright)) / (end_ - begin_);
+// How the image goes on beyond its last pixels: as they are, but after print, and after a table
+// that is rather like ink, as paper. So the threshold finds the light and the table that it would
+// find in a larger image.
+struct Continuation {
+  Continuation(std::vector<uint8_t> samples, const Paper& paper) {
+    // Bold print in a tight region is half of it, but not three quarters.
+    const bool bright = paper.level != 0;
+    const double usual = LevelAt(bright ? 75 : 25, samples),
+                 ink = LevelAt(bright ? 5 : 95, samples);
+    const double middle = (usual + ink) / 2;
+    kept = bright ? GreyRange{int(std::floor(middle)) + 1, 255}
+                  : GreyRange{0, int(std::ceil(middle)) - 1};
+    instead = Saturate<uint8_t>(paper.isForShare ? LevelForShare(samples, usual, ink) : usual);
   }
 
-  // From the level between the two.
-  double At(int place) const {
-    return slope_ * (std::clamp<double>(place, begin_, end_) - (begin_ + end_) / 2);
-  }
+  KERNEL_INLINE uint8_t Of(uint8_t pixel) const { return kept.Holds(pixel) ? pixel : instead; }
 
- private:
-  double begin_ = 0, end_ = 0, slope_ = 0;
+  GreyRange kept;
+  uint8_t instead;
 };
 
-KERNEL void FillMarked(const uint8_t* marked, const float* levels, float offset,
-                       std::span<uint8_t> row) {
+// Fills the unknown pixels of a row whose neighbours in the next one are known.
+KERNEL void ContinueRow(const uint8_t* next, const uint8_t* nextUnknown, Continuation continuation,
+                        uint8_t* unknown, std::span<uint8_t> row) {
   const int width = int(row.size());
-  LANES for (int x = 0; x < width; ++x) row[x] =
-      marked[x] ? Saturate<uint8_t>(levels[x] + offset) : row[x];
+  LANES for (int x = 0; x < width; ++x) {
+    const bool isFilled = unknown[x] > nextUnknown[x];
+    row[x] = isFilled ? continuation.Of(next[x]) : row[x];
+    unknown[x] = isFilled ? 0 : unknown[x];
+  }
 }
 
-// Gives what lies outside the image the level that paper would have there.
-void ContinuePaper(Plane<uint8_t> picture, GreyPlane outside, const Paper& paper) {
-  const bool bright = paper.level != 0;
+// Fills what lies outside the image from the nearest pixels of its columns, and whole columns from
+// those beside them.
+void ContinueImage(Plane<uint8_t> picture, GreyPlane outside, const Paper& paper) {
   const int width = picture.width, height = picture.height;
-  std::vector<Sample> samples;
+  std::vector<uint8_t> samples;
   for (int y = 0; y < height; y += 1 + height / 10) {
     for (int x = 0; x < width; x += 1 + width / 32)
-      if (!outside(x, y)) samples.push_back({x, y, picture(x, y)});
+      if (!outside(x, y)) samples.push_back(picture(x, y));
   }
   if (samples.empty()) return;
-  const LightAlong alongX(&Sample::x, samples, bright), alongY(&Sample::y, samples, bright);
-  const double middle =
-      0.5 + (paper.isForShare ? LevelForShare(samples, bright) : PaperLevel(samples, bright));
-  std::vector<float> levels(width);
-  for (int x = 0; x < width; ++x) levels[x] = float(middle + alongX.At(x));
-  for (int y = 0; y < height; ++y)
-    FillMarked(outside.row(y), levels.data(), float(alongY.At(y)), picture.line(y));
+  const Continuation continuation(std::move(samples), paper);
+
+  std::vector<uint8_t> unknown(outside.row(0), outside.row(0) + size_t(width) * height);
+  const auto fill = [&](int y, int next) {
+    ContinueRow(picture.row(next), &unknown[size_t(next) * width], continuation,
+                &unknown[size_t(y) * width], picture.line(y));
+  };
+  for (int y = 1; y < height; ++y) fill(y, y - 1);
+  for (int y = height - 2; y >= 0; --y) fill(y, y + 1);
+
+  const std::span<const uint8_t> isUnknown(unknown.data(), width);  // by column now
+  int known = int(std::ranges::find(isUnknown, 0) - isUnknown.begin());
+  for (int x = 0; x < width; ++x) {
+    if (!isUnknown[x]) {
+      known = x;
+      continue;
+    }
+    for (int y = 0; y < height; ++y) picture(x, y) = continuation.Of(picture(known, y));
+  }
 }
 
 }  // namespace
@@ -214,8 +209,7 @@ void TextRegion::Extract(GRImage_struct* picture, uint32_t type, Paper paper) co
 void TextRegion::Resample(const GRImage_struct* source, Point_struct sourceCorner,
                           GRImage_struct* picture, Paper paper) const {
   const auto [x, y] = sourceCorner;
-  std::vector<uint8_t> marks;
-  std::vector<uint8_t>* const outside = paper.isMeasured && reachesOutside_ ? &marks : nullptr;
+  std::vector<uint8_t>* const outside = reachesOutside_ ? paper.outside : nullptr;
   if (ring_) {
     Annulus moved = annulus_;
     moved.centre = {Moved(moved.centre.x, x), Moved(moved.centre.y, y)};
@@ -229,7 +223,7 @@ void TextRegion::Resample(const GRImage_struct* source, Point_struct sourceCorne
   }
   if (!outside) return;
   const auto pixels = WritablePixelsOf<PixelU8>(picture);
-  ContinuePaper(pixels, {marks.data(), pixels.width, pixels.width, pixels.height}, paper);
+  ContinueImage(pixels, {outside->data(), pixels.width, pixels.width, pixels.height}, paper);
 }
 
 GreyPlane TextRegion::Greys(GRImage_struct* storage, Paper paper) const {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "geometry/sampling/annulus_geometry.h"
 #include "ocr/box.h"
@@ -26,9 +27,10 @@ using OptionalLine = std::optional<LineFrame>;
 // What fills the places outside the image.
 struct Paper {
   uint8_t level;
-  // The light goes on there as it falls on the rest, instead; the level then only tells bright
-  // paper, of 255, from dark.
-  bool isMeasured = false;
+  // If given, the image goes on there as it is at its rim, but without print; the level then only
+  // tells bright paper, of 255, from dark. Takes 255 for each such pixel and 0 for the others, row
+  // by row, or nothing if the region lies within the image.
+  std::vector<uint8_t>* outside = nullptr;
   bool isForShare = false;  // the threshold goes by the share of ink
 };
 
@@ -44,7 +46,7 @@ class TextRegion {
   const GRImage_struct* image() const { return image_; }
   bool IsUpright() const { return !ring_ && angleWord_ == 0; }
 
-  // The picture in the given type: U8, or the image's own if the paper is not measured.
+  // The picture in the given type: U8, or the image's own if the image does not go on outside.
   void Extract(GRImage_struct* picture, uint32_t type, Paper paper) const;
   // The U8 picture: the image's own pixels where they will do, else those of `storage`.
   GreyPlane Greys(GRImage_struct* storage, Paper paper) const;
