@@ -417,11 +417,18 @@ bool ExtractCircleFeature(const ModelCurve& curve, std::span<Corner> corners,
 
 void ExtractNotchedCircle(const ModelCurve& curve, FeatureContainers& features,
                           const ExtractionOptionsTable& table) {
-  if (!table.circles || !curve.closed || curve.segments.size() < kLeastCircleSegments) return;
+  if (!table.circles || !curve.closed) return;
   // The fits take long, and most outlines are too large or small.
   if (!table.circles->check(PolylineLength(curve.points) / std::numbers::pi)) return;
-  if (const auto circle = FitNotchedOutline(curve))
-    AppendCircle(*circle, curve, std::span<Corner>(), features, table);
+  std::optional<Circle> circle;
+  if (curve.segments.size() >= kLeastCircleSegments) circle = FitNotchedOutline(curve);
+  // A square of 20 pixels may be learnt as round, and have too few segments or too sharp corners
+  // for that in the next image.
+  if (!circle) {
+    circle = FitOutline(curve, ToFloats(curve.points));
+    if (circle && circle->isEllipse && curve.segments.size() >= kLeastCircleSegments) return;
+  }
+  if (circle) AppendCircle(*circle, curve, std::span<Corner>(), features, table);
 }
 
 void ExtractConstCurveFeatures(const ModelCurve& curve, std::span<Corner> corners,

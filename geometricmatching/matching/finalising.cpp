@@ -2,6 +2,7 @@
 #include <unordered_set>
 
 #include "geometricmatching/matching/search.h"
+#include "geometricmatching/matching/turn_search.h"
 #include "geometricmatching/scoring/match_lists.h"
 #include "geometricmatching/scoring/pose_refinement.h"
 #include "platform/services/images/pixel_types.h"
@@ -14,6 +15,8 @@ constexpr int kIterationsWithoutSubpixel = 3;
 struct Finalist {
   GeometricMatch match;
   const HypothesisNode* leaf;
+  double shown = 0;  // the share of the template's edge that the exact pose meets
+  bool isOutside = false;
 };
 
 void SetCorners(GeometricMatch& match, PointDouble size) {
@@ -55,22 +58,21 @@ void SortByScoreAndEdge(const ImageTemplateModelData& data, const TargetModelDat
   });
 }
 
-// For each finds the turn that the image shows, and lets the whole edge choose between the two.
-void AddTurnsOfRoundPart(const MatchState& state, const TargetModelData& target,
-                         std::vector<Finalist>& finalists) {
-  constexpr size_t kWorkOfASweep = 100'000;
+// For each finds the turn that the image shows. Those that lie outside the ranges go.
+void TurnRoundParts(const MatchState& state, const TargetModelData& target,
+                    std::vector<Finalist>& finalists) {
+  constexpr size_t kWorkOfATurn = 20'000;
   const RoundPart& part = *state.model.roundPart;
-  std::vector<Finalist> turned;
-  std::ranges::copy_if(finalists, std::back_inserter(turned),
-                       [&](const Finalist& f) { return part.CircleIn(f.leaf) != nullptr; });
-  if (turned.empty()) return;
-  const CoverageScorer scorer(target.EdgeImage(), {&part.offCircle, 1});
-  ForEachInParallel(turned, kWorkOfASweep, [&](Finalist& finalist) {
-    part.Turn(scorer, state.options, part.CircleIn(finalist.leaf)->target->location,
-              finalist.match);
+  if (finalists.empty()) return;
+  const EdgePointIndex& edges = target.EdgePoints();
+  ForEachInParallel(finalists, kWorkOfATurn, [&](Finalist& finalist) {
+    const HypothesisNode* circle = part.CircleIn(finalist.leaf);
+    if (!circle) return;
+    finalist.isOutside = !TurnAbout(circle->target->location, part.middle, part.offCircle, edges,
+                                    state.options, finalist.match);
     SetCorners(finalist.match, state.model.data->templateSize);
   });
-  finalists.insert(finalists.end(), turned.begin(), turned.end());
+  std::erase_if(finalists, &Finalist::isOutside);
 }
 
 // Of those that share features or a place the best stays.
@@ -84,7 +86,7 @@ std::vector<Finalist> DistinctMatches(const MatchState& state, const TargetModel
     SetCorners(match, state.model.data->templateSize);
     distinct.push_back({match, slot.leaf});
   }
-  if (state.model.roundPart) AddTurnsOfRoundPart(state, target, distinct);
+  if (state.model.roundPart) TurnRoundParts(state, target, distinct);
   SortByScoreAndEdge(*state.model.data, target, distinct);
   std::unordered_set<const Feature*> claimed;
   std::erase_if(distinct, [&](const Finalist& finalist) {
@@ -97,24 +99,67 @@ std::vector<Finalist> DistinctMatches(const MatchState& state, const TargetModel
   return distinct;
 }
 
-void RefineAndScore(const MatchState& state, const TargetModelData& target,
-                    std::span<Finalist> finalists) {
-  constexpr size_t kWorkOfAPoint = 10'000;
-  const GPMMatchOptions& options = state.options.options;
-  std::vector<DirectedPoint> points;
-  for (const PolarPoint point : state.model.data->curveSignature)
-    points.push_back({point.Vector(), 0});
-  if (finalists.empty()) return;
-  const EdgePointIndex* edges = options.refinementDisabled ? nullptr : &target.EdgePoints();
-  const auto across = WaysAcrossEdges(points, PartnerRule::kNearest);
-  const CoverageScorer scorer(target.EdgeImage(), state.model.data->finalScoreData);
-  ForEachInParallel(finalists, kWorkOfAPoint * points.size(), [&](Finalist& finalist) {
-    GeometricMatch& match = finalist.match;
-    if (edges) {
-      RefinePose(*edges, points, across, PartnerRule::kNearest,
-                 state.options.subpixel ? options.refinementIterations : kIterationsWithoutSubpixel,
-                 options.refinementConvergence, match);
+// Finds the exact poses.
+class Refinement {
+ public:
+  Refinement(const MatchState& state, const TargetModelData& target)
+      : state_(state), edge_(state.model.edge), edges_(target.EdgePoints()) {}
+
+  void Run(std::span<Finalist> finalists) const {
+    constexpr size_t kWorkOfAPoint = 10'000;
+    const size_t work = kWorkOfAPoint * edge_.points.size();
+    ForEachInParallel(finalists, work, [&](Finalist& f) { f.shown = Refine(f.match); });
+    const size_t complete = std::ranges::count_if(finalists, ShowsWholeEdge);
+    if (complete >= size_t(state_.options.matchCount)) return;
+    ForEachInParallel(finalists, work, [&](Finalist& f) { SeekBetterTurns(f); });
+  }
+
+ private:
+  static bool ShowsWholeEdge(const Finalist& finalist) { return finalist.shown >= 0.98; }
+
+  double Refine(GeometricMatch& match) const {
+    const GPMMatchOptions& options = state_.options.options;
+    return RefinePose(
+        edges_, edge_.points, edge_.across, PartnerRule::kNearest,
+        state_.options.subpixel ? options.refinementIterations : kIterationsWithoutSubpixel,
+        options.refinementConvergence, match);
+  }
+
+  // A gear that lacks a tooth, or a plate with a keyway, agrees with its own turns in most features
+  // and most of its edge. One turn may lead to a better place, and so to the next.
+  void SeekBetterTurns(Finalist& finalist) const {
+    constexpr int kMostTurns = 3;
+    constexpr double kLeastShown = 0.3;  // of a part that is there at all
+    // What hides a disc may look like its notch: its turn must be beaten by two points.
+    const RoundPart* round = state_.model.roundPart ? &*state_.model.roundPart : nullptr;
+    const double margin =
+        round && round->CircleIn(finalist.leaf) ? 1.5 / double(edge_.points.size()) : 0;
+    if (finalist.shown < kLeastShown) return;
+    for (int i = 0; i < kMostTurns && !ShowsWholeEdge(finalist); ++i) {
+      GeometricMatch turned = finalist.match;
+      finalist.isOutside = !TurnAbout(Placement(turned)(edge_.middle), edge_.middle,
+                                      edge_.fromMiddle, edges_, state_.options, turned);
+      const double shown = finalist.isOutside ? 0 : Refine(turned);
+      if (shown <= finalist.shown + margin) return;
+      finalist.match = turned, finalist.shown = shown;
     }
+  }
+
+  const MatchState& state_;
+  const TemplateEdge& edge_;
+  const EdgePointIndex& edges_;
+};
+
+void RefineAndScore(const MatchState& state, const TargetModelData& target,
+                    std::vector<Finalist>& finalists) {
+  constexpr size_t kWorkOfAPoint = 1'000;
+  if (finalists.empty()) return;
+  if (!state.options.options.refinementDisabled) Refinement(state, target).Run(finalists);
+  std::erase_if(finalists, &Finalist::isOutside);
+  const ImageTemplateModelData& data = *state.model.data;
+  const CoverageScorer scorer(target.EdgeImage(), data.finalScoreData);
+  ForEachInParallel(finalists, kWorkOfAPoint * data.curveSignature.size(), [&](Finalist& finalist) {
+    GeometricMatch& match = finalist.match;
     const float verifiedScore = match.score;
     if (!scorer.Score(match, MostAdmittedOcclusion(state.options))) match.occlusion = 100;
     match.score = std::max(match.score, verifiedScore);
@@ -177,12 +222,13 @@ FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& t
   AddFurtherScores(state, target, finalists);
 
   FeatureMatches matches;
-  for (auto& [match, leaf] : finalists) {
+  for (Finalist& finalist : finalists) {
+    GeometricMatch& match = finalist.match;
     SetCorners(match, data.templateSize);
     ApplyTemplateOffsets(match, data.originOffset, /*angleOffset=*/0);
     MapMatchFromCorrectedPixels(match, target.calibration);
     matches.push_back({match, ConvertMatchToRealWorld(match, target.calibration),
-                       MatchedFeatures(state.model, leaf)});
+                       MatchedFeatures(state.model, finalist.leaf)});
   }
   return matches;
 }

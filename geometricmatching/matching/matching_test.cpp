@@ -67,6 +67,25 @@ TEST(FeatureMatching, KeepsToTheRangesAndPassesOverOtherParts) {
   EXPECT_TRUE(FeatureSearch()(others, learnt).empty());
 }
 
+TEST(FeatureMatching, PassesOverARoundPartThatLiesOutsideTheRanges) {
+  const auto draw = [](int side, const BracketPose& pose) {
+    const GeometricMatching::Placement back({}, -pose.angle, 1);
+    return PartImage(side, side, [&](PointDouble pixel) {
+      const PointDouble p = back(pixel - pose.at);
+      return std::max(PointLength(p) - 60, -DiscOutline{{60, 0}, 8}(p));
+    });
+  };
+  const TestImage learnt = draw(160, {{80, 80}});
+  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+  const AngleRange_struct range{-40, 40};
+  FeatureSearch search;
+  search.options.angleRanges = &range, search.options.angleRangeCount = 1;
+  for (const double angle : {-33, 20})
+    EXPECT_EQ(search(draw(200, {{100, 98}, angle}), learnt).size(), 1u) << angle;
+  for (const double angle : {-60, 90, 170})
+    EXPECT_TRUE(search(draw(200, {{100, 98}, angle}), learnt).empty()) << angle;
+}
+
 TEST(FeatureMatching, ARingHasNoAngleToMissARangeBy) {
   FeatureSearch upright;
   upright.options.mode = 0;
@@ -94,8 +113,21 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
   const auto slottedDisc = [](PointDouble p) {
     return std::max(PointLength(p) - 55, std::min(15 - std::abs(p.x - 25), 4 - std::abs(p.y)));
   };
+  const auto discWithLetterL = [](PointDouble p) {
+    const double upright = std::max(std::abs(p.x - 10) - 4, std::abs(p.y - 5) - 15);
+    const double foot = std::max(std::abs(p.x - 18) - 12, std::abs(p.y - 16) - 4);
+    return std::max(PointLength(p) - 55, -std::min(upright, foot));
+  };
+  const auto gearWithoutATooth = [](PointDouble p) {
+    const double angle = std::atan2(p.y, p.x), tooth = Limited(3 * std::sin(12 * angle), -1.0, 1.0);
+    const bool isLost = angle > 0 && angle < std::numbers::pi / 12;
+    return PointLength(p) - 52 - 4 * (isLost ? -1 : tooth);
+  };
   for (const Case& c :
        {Case{"square plate", DrawnShape{DrawnShape::kBox, {}, 60, 60, 0}, {{30, 0}, 16}},
+        {"small square", DrawnShape{DrawnShape::kBox, {}, 11.5, 11.5, 0}, kNoHole, 99, 90, 20},
+        {"disc with a letter", discWithLetterL},
+        {"gear without a tooth", gearWithoutATooth},
         {"hexagon", HexagonOutline{{}, 60}, {{26, 0}, 13}},
         {"small cut disc", DiscOutline{{}, 50}, kNoHole, 38},
         {"large cut disc", DiscOutline{{}, 75}, kNoHole, 58},

@@ -9,13 +9,11 @@ namespace GeometricMatching {
 
 struct RoundPart {
   std::vector<size_t> circles;  // about that middle, among the sorted features; also long arcs
-  CoverageCurve offCircle;      // the points that lie on none of them, about the middle
+  PointDouble middle;           // from the reference point
+  std::vector<PolarPoint> offCircle;  // the points that lie on none of them, from the middle
 
   // The one in a chain of hypotheses that has such a circle, or null.
   const HypothesisNode* CircleIn(const HypothesisNode* leaf) const;
-  // Turns the match about `middle`, within the ranges, to where most of those points meet edges.
-  void Turn(const CoverageScorer& scorer, const MatchOptions& options, PointDouble middle,
-            GeometricMatch& match) const;
 };
 
 // Of a circle or a long arc; 0 for all else.

@@ -1,6 +1,7 @@
 #include "geometricmatching/matching/template_model.h"
 
 #include "geometricmatching/features/linear/linear_extraction.h"
+#include "geometricmatching/scoring/pose_refinement.h"
 
 namespace GeometricMatching {
 namespace {
@@ -46,10 +47,34 @@ VerificationList OrderFeaturesForVerification(const ImageTemplateModelData& data
   return list;
 }
 
+// Steps towards whichever point lies farthest, each shorter than the last.
+PointDouble MiddleOfCircleRound(std::span<const DirectedPoint> points) {
+  constexpr int kSteps = 300;
+  constexpr size_t kMostPoints = 1000;  // looked at in a step
+  const size_t stride = points.size() / kMostPoints + 1;
+  PointDouble middle{};
+  for (int step = 2; step < kSteps; ++step) {
+    PointDouble farthest{};
+    for (size_t i = 0; i < points.size(); i += stride) {
+      const PointDouble arm = points[i].at - middle;
+      if (SquaredLength(arm) > SquaredLength(farthest)) farthest = arm;
+    }
+    middle = middle + farthest / step;
+  }
+  return middle;
+}
+
 }  // namespace
 
+TemplateEdge::TemplateEdge(std::span<const PolarPoint> signature) {
+  for (const PolarPoint point : signature) points.push_back({point.Vector(), 0});
+  across = WaysAcrossEdges(points, PartnerRule::kNearest);
+  middle = MiddleOfCircleRound(points);
+  for (const DirectedPoint& point : points) fromMiddle.push_back(PolarPoint::Of(point.at - middle));
+}
+
 TemplateModel::TemplateModel(std::unique_ptr<ImageTemplateModelData> built)
-    : data(std::move(built)), roundPart(RoundPartOf(*data)) {
+    : data(std::move(built)), roundPart(RoundPartOf(*data)), edge(data->curveSignature) {
   for (size_t root = 0; root < data->usableFeatureCount; ++root)
     verificationLists.push_back(OrderFeaturesForVerification(*data, root));
 }

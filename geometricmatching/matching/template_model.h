@@ -4,6 +4,7 @@
 #include "geometricmatching/matching/relationship.h"
 #include "geometricmatching/matching/round_part.h"
 #include "geometricmatching/matching/template_data.h"
+#include "geometricmatching/scoring/position_index.h"
 
 namespace GeometricMatching {
 
@@ -12,6 +13,16 @@ struct VerificationList {
   std::vector<Relationship> relationships;  // to each used feature, by index
   std::vector<size_t> order;                // all others, the most telling first
   std::vector<size_t> salientLines;         // a part of those
+};
+
+// The template's edge, as the search for the exact pose needs it.
+struct TemplateEdge {
+  explicit TemplateEdge(std::span<const PolarPoint> signature);
+
+  std::vector<DirectedPoint> points;   // from the reference point
+  std::vector<PointDouble> across;     // at each point, the way across the edge
+  PointDouble middle{};                // of the smallest circle round the points
+  std::vector<PolarPoint> fromMiddle;  // the points
 };
 
 // It never changes, so any number of searches may share it.
@@ -26,6 +37,7 @@ struct TemplateModel {
   std::unique_ptr<const ImageTemplateModelData> data;
   std::vector<VerificationList> verificationLists;  // of the usable features; 0 is the anchor
   std::optional<const RoundPart> roundPart;
+  TemplateEdge edge;
 };
 
 }  // namespace GeometricMatching

@@ -74,6 +74,15 @@ void CompletePose(const MatchState& state, const HypothesisSlot& slot) {
   pose.PlaceCorners(relationship.root->cornerVectors);
 }
 
+// The scale of a round part is rough, by up to 7 percent at a keyed hole. Where parts keep theirs,
+// that of the options is nearer.
+void KeepWithinScales(const MatchState& state, const HypothesisSlot& slot) {
+  MatchHypothesis& pose = slot.leaf->hypothesis;
+  const auto [least, most] = state.options.scaleRange;
+  pose.scale = std::clamp(pose.scale, double(least), double(most));
+  pose.PlaceCorners(state.model.data->sortedFeatures[slot.root->feature].cornerVectors);
+}
+
 // Turns the sums of the hypothesis into a score of up to 1000.
 void VerifyMatch(const MatchState& state, TargetFeatures& target, const HypothesisSlot& slot) {
   MatchHypothesis& h = slot.leaf->hypothesis;
@@ -116,6 +125,7 @@ void VerifyList(const MatchState& state, TargetFeatures& target, HypothesisHeap&
         continue;
       if (!ScaleAdmitted(state.options, pose.scale, kUnrefinedScaleSlack) || !(pose.scale > 0))
         continue;
+      if (circle) KeepWithinScales(state, *next);
       VerifyMatch(state, target, *next);
       if (!std::isfinite(pose.score)) continue;
       batch.Push(*next), --budget;

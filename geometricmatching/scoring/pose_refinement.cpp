@@ -38,13 +38,14 @@ std::vector<PointDouble> WaysAcrossEdges(std::span<const DirectedPoint> points, 
   return ways;
 }
 
-void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
-                std::span<const PointDouble> across, PartnerRule rule, int iterations,
-                double convergence, GeometricMatch& match) {
+double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
+                  std::span<const PointDouble> across, PartnerRule rule, int iterations,
+                  double convergence, GeometricMatch& match) {
   const double settled = convergence > 0 ? convergence * convergence : 1e-6;
   const int reversal = rule == PartnerRule::kReversedDirection ? 180 : 0;
   double angle = match.angle, scale = match.scale;
   const double reach = std::max(scale, 1.0), firstRadius = reach * kFirstRadius;
+  double pairedShare = 0;
   for (int i = 0; i < std::min(iterations, kMostIterations); ++i) {
     const PointDouble position = ToDouble(match.position);
     const Placement place(position, angle, scale);
@@ -59,6 +60,7 @@ void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> poi
               FindPartner(target, at, direction, i == 0 ? firstRadius : reach * kLaterRadius))
         correction.Add(at - position, place.turn(across[k]), *partner - at);
     }
+    pairedShare = correction.count() / std::max(1.0, double(points.size()));
     if (correction.count() < std::max(1.0, kLeastPairedShare * points.size())) break;
     correction.Solve();
     const PointFloat newPosition = ToFloat(position + correction.Shift());
@@ -73,6 +75,7 @@ void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> poi
   }
   match.angle = ReportedAngle(angle);
   match.scale = float(scale);
+  return pairedShare;
 }
 
 void ScoreByPartners(const EdgePointIndex& target, std::span<const DirectedPoint> points,

@@ -15,10 +15,10 @@ std::vector<PointDouble> WaysAcrossEdges(std::span<const DirectedPoint> points, 
 
 // `points` count from the template's reference point, and `across` are the ways across their edges.
 // It stops once the position moves by less than `convergence` pixels, or when under 30 % of the
-// points have a partner.
-void RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
-                std::span<const PointDouble> across, PartnerRule rule, int iterations,
-                double convergence, GeometricMatch& match);
+// points have a partner. Returns the share that had one in the last step.
+double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
+                  std::span<const PointDouble> across, PartnerRule rule, int iterations,
+                  double convergence, GeometricMatch& match);
 
 // Sets score and occlusion from the nearest partners within 10 pixels.
 void ScoreByPartners(const EdgePointIndex& target, std::span<const DirectedPoint> points,

@@ -19,9 +19,7 @@
  *   than 12 pixels across is no feature, and a part whose turn shows in it alone may come half a
  *   turn off, at a score of 1000. An outline that stays within 3 pixels of an ellipse counts as
  *   one, so eggs come half a turn off; by edge points (ovraLearnGeometricPattern3) 236 of 240 were
- *   right. Gears and nuts whose turn shows in a keyway alone may come some teeth off: of 300, edge
- *   points had 299 right and features 227. A disc's flat or notch of less than 3 pixels may not be
- *   met.
+ *   right. A disc's flat or notch of less than 3 pixels may not be met.
  * - With OVRA_GEOMETRIC_OCCLUSION, ovals and plain polygons are found while up to a fifth of their
  *   outline is hidden. Beyond, take edge points: of 200 ovals that lacked 20 to 35 percent they
  *   found 178 and features 105, and of 200 hexagons 195 and 108.
