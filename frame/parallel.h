@@ -41,8 +41,18 @@ void ParallelRows(int rows, size_t bytesPerRow, const Body& body,
   }
 }
 
-// The same where a part needs much set up: body(workspace, begin, end) works in what make()
-// returned or an earlier part has left. There are no more workspaces than threads at work.
+// The same for a body that reads nothing of what the loop writes. If there is no memory for so many
+// parts at a time, all rows are done once more in one part.
+template <class Body>
+void ParallelRowsApart(int rows, size_t bytesPerRow, const Body& body) {
+  const Status status = StatusOf([&] { ParallelRows(rows, bytesPerRow, body); });
+  if (status == kOutOfMemory) return body(0, rows);
+  ThrowIfError(status);
+}
+
+// The same as ParallelRows where a part needs much set up: body(workspace, begin, end) works in
+// what make() returned or an earlier part has left. There are no more workspaces than threads at
+// work.
 template <class Make, class Body>
 void ParallelRowsIn(const Make& make, int rows, size_t bytesPerRow, const Body& body,
                     WorkClass workClass = WorkClass::kGeneral) {

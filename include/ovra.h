@@ -6,9 +6,8 @@
  * child run a program of its own.
  *
  * A function that fails returns 0 or NULL, and ovraGetLastError tells why. If memory ran out, its
- * images are what they were; only a destination that is no source and has no template may have lost
- * its pixels. Whatever a function hands out is released with ovraDispose. Where options may be
- * NULL, the header says what that stands for; otherwise fill them in. */
+ * images are what they were. Whatever a function hands out is released with ovraDispose. Where
+ * options may be NULL, the header says what that stands for; otherwise fill them in. */
 #pragma once
 
 #include "ovra/acquisition.h"

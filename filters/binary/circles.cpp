@@ -68,13 +68,17 @@ std::vector<DetectedCircle_struct> CirclesOf(const LabelledRuns& cores,
   return circles;
 }
 
-// Nothing where the radius is negative.
-void DrawCircle(GRImage_struct* image, const DetectedCircle_struct& circle) {
-  const auto pixels = WritablePixelsOf<PixelU8>(image);
-  for (const auto [dx, dy] : GetBresenhamCircle(circle.radius)) {
-    const Point_struct point{circle.x + dx, circle.y + dy};
-    if (IsInside(image, point)) pixels(point.x, point.y) = UINT8_MAX;
+// As far as they lie in the image. A circle with a negative radius has no outline.
+std::vector<Point_struct> OutlinesOf(std::span<const DetectedCircle_struct> circles,
+                                     const GRImage_struct* image) {
+  std::vector<Point_struct> outlines;
+  for (const DetectedCircle_struct& circle : circles) {
+    for (const auto [dx, dy] : GetBresenhamCircle(circle.radius)) {
+      const Point_struct point{circle.x + dx, circle.y + dy};
+      if (IsInside(image, point)) outlines.push_back(point);
+    }
   }
+  return outlines;
 }
 
 }  // namespace
@@ -101,11 +105,12 @@ Status FindCirclesImpl(const GRImage_struct* source, GRImage_struct* destination
     }
     if (!keepsRejected) std::erase_if(found, [](const auto& circle) { return circle.radius < 0; });
     circles.Assign(found);
+    const std::vector<Point_struct> outlines = OutlinesOf(found, source);
 
-    WriteApart(source, destination, [&](GRImage_struct* target) {
-      PrepareDestination(source, target);
-      cores.Paint(target, UINT8_MAX, shown);
-      for (const DetectedCircle_struct& circle : found) DrawCircle(target, circle);
-    });
+    if (found.empty()) KeepOriginal(destination);  // an empty list is allocated for the caller
+    PrepareDestination(source, destination);
+    cores.Paint(destination, UINT8_MAX, shown);
+    const auto pixels = WritablePixelsOf<PixelU8>(destination);
+    for (const auto [x, y] : outlines) pixels(x, y) = UINT8_MAX;
   });
 }

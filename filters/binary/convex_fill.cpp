@@ -182,13 +182,16 @@ Status ConvexImpl(const GRImage_struct* source, GRImage_struct* destination) {
     ThrowUnless(source && destination, kNotAnImage);
     ThrowUnless(destination->type == source->type, kTypeNotSupported);
     ForPixelType<PixelU8, PixelI16>(source->type, [&]<class P>(P) {
+      if (source != destination) {
+        const HullFiller hulls(PixelsOf<P>(source));
+        PrepareDestination(source, destination);
+        ThrowIfError(ClearImage(destination));
+        return hulls.FillApart(WritablePixelsOf<P>(destination));
+      }
       WriteApart(source, destination, [&](GRImage_struct* target) {
-        const bool inPlace = source == destination;
         PrepareDestination(source, target);
-        ThrowIfError(inPlace ? CopyImagePixels(source, target) : ClearImage(target));
-        HullFiller hulls(PixelsOf<P>(inPlace ? target : source));
-        const auto pixels = WritablePixelsOf<P>(target);
-        inPlace ? hulls.FillInPlace(pixels) : hulls.FillApart(pixels);
+        ThrowIfError(CopyImagePixels(source, target));
+        HullFiller(PixelsOf<P>(target)).FillInPlace(WritablePixelsOf<P>(target));
       });
     });
   });

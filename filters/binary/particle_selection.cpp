@@ -72,16 +72,12 @@ Status FillHolesImpl(const GRImage_struct* source, GRImage_struct* destination,
   return StatusOf([&] {
     CheckSource(source, destination);
     ThrowUnless(destination->type == source->type, kTypesDiffer);
-    WriteApart(source, destination, [&](GRImage_struct* result) {
-      PrepareDestination(source, result);
-      if (!HasPixels(result)) return;
-      const auto inverse = [](uint8_t pixel) { return uint8_t(pixel == 0); };
-      ParallelMapPixels(WritablePixelsOf<PixelU8>(result), inverse, PixelsOf<PixelU8>(source));
-      const LabelledRuns gaps(result, !eightConnected);
-      const uint8_t object = 1;
-      ThrowIfError(FillImage(result, &object));
-      Erase(result, gaps, AtEdge(gaps, source->width), /*removed=*/true);
-    });
+    const LabelledRuns gaps(source, !eightConnected, LabelledRuns::kGaps);
+    const Selection atEdge = AtEdge(gaps, source->width);
+    PrepareDestination(source, destination);
+    const uint8_t object = 1;
+    ThrowIfError(FillImage(destination, &object));
+    Erase(destination, gaps, atEdge, /*removed=*/true);
   });
 }
 

@@ -37,18 +37,17 @@ class Passes {
   Passes(GRImage_struct* source, const StructuringElement& element, bool binary)
       : source_(source), shape_(element), binary_(binary) {}
 
-  // The chain, `count` times over, from the source into `result`, which has its size.
+  // The chain, `count` times over, from the source into `result`, which has its size. Only the last
+  // pass writes there, as any of them may find no memory.
   void Run(Chain chain, GRImage_struct* result, int count = 1) {
     const int64_t passes = std::ssize(chain) * count;
     GRImage_struct* from = source_;
     for (int64_t done = 0; done < passes; ++done) {
-      // The passes alternate, so that the last one writes the result.
-      GRImage_struct* const to = (passes - done) % 2 ? result : Spare();
-      GRImage_struct* const written = done + 1 < passes ? Bordered(to) : to;
-      Pass(from, written, shape_, chain[done % chain.size()]);
-      if ((done + 1) % kPassesBetweenLooks == 0 && HaveSamePixels(from, written))
-        return ThrowIfError(CopyImagePixels(written, result));
-      from = written;
+      GRImage_struct* const to = done + 1 < passes ? Made(spare_[done % 2]) : result;
+      Pass(from, to, shape_, chain[done % chain.size()]);
+      if ((done + 1) % kPassesBetweenLooks == 0 && HaveSamePixels(from, to))
+        return ThrowIfError(CopyImagePixels(to, result));
+      from = to;
     }
   }
 
@@ -60,22 +59,17 @@ class Passes {
           const auto in = PixelsOf<P>(from);
           const auto out = WritablePixelsOf<P>(to);
           const size_t cost = out.width * sizeof(T) * (2 + shape.OnRow(0).height / 4);
-          ParallelRows(out.height, cost, [&](int begin, int end) {
+          ParallelRowsApart(out.height, cost, [&](int begin, int end) {
             WindowExtreme(in.rows(begin, end), out.rows(begin, end), shape.FromRow(begin), extreme,
                           binary_ ? T{1} : kTop<T>);
           });
         });
   }
 
-  // An image for a second result.
+  // An image for a second result, which is made before the first one is written.
   GRImage_struct* Other() { return Made(other_); }
 
  private:
-  GRImage_struct* Spare() { return Made(spare_); }
-  // The image itself, or a stand-in when its border is too narrow for a further pass to read.
-  GRImage_struct* Bordered(GRImage_struct* image) {
-    return image->border >= source_->border ? image : Made(standIn_);
-  }
   GRImage_struct* Made(std::optional<AutoGRImage>& image) const {
     if (!image) image.emplace(source_->type, source_->width, source_->height, source_->border);
     return *image;
@@ -84,7 +78,7 @@ class Passes {
   GRImage_struct* source_;
   Footprint shape_;
   bool binary_;
-  std::optional<AutoGRImage> spare_, standIn_, other_;
+  std::optional<AutoGRImage> spare_[2], other_;
 };
 
 // result = rule(result, operands...)
@@ -108,8 +102,8 @@ void RunSingleChain(Passes& passes, GRImage_struct* result, int operation, int c
 
 void HitOrMiss(GRImage_struct* source, GRImage_struct* result, const StructuringElement& element,
                Passes& passes) {
-  passes.Run(kErosion, result);
   passes.Pass(source, passes.Other(), Footprint(element, Footprint::kAroundShape), kDilate);
+  passes.Run(kErosion, result);
   Combine<PixelU8>(
       result, [](uint8_t hit, uint8_t miss) { return uint8_t(hit > miss); }, passes.Other());
 }
@@ -122,12 +116,12 @@ void RunBinary(GRImage_struct* source, GRImage_struct* result, const Structuring
   Passes passes(source, element, /*binary=*/true);
   switch (operation) {
     case MorphAutoMedian:
-      passes.Run(kCloseOpenClose, result);
       passes.Run(kOpenCloseOpen, passes.Other());
+      passes.Run(kCloseOpenClose, result);
       return Combine<PixelU8>(result, kSmaller, passes.Other());
     case MorphGradient:
-      passes.Run(kDilation, result);
       passes.Run(kErosion, passes.Other());
+      passes.Run(kDilation, result);
       return Combine<PixelU8>(result, firstOnly, passes.Other());
     case MorphOuterGradient:
       passes.Run(kDilation, result);
@@ -159,9 +153,9 @@ void RunGrey(GRImage_struct* source, GRImage_struct* result, const StructuringEl
   Passes passes(source, element, /*binary=*/false);
   switch (operation) {
     case MorphAutoMedian:
+      passes.Run(kOpenCloseOpen, passes.Other());
       passes.Run(kCloseOpenClose, result);
       CombineGrey(result, kSmaller, source);
-      passes.Run(kOpenCloseOpen, passes.Other());
       return CombineGrey(result, kLarger, passes.Other());
     case MorphProperClosing:
       passes.Run(kOpenCloseOpen, result);

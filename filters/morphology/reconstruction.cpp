@@ -71,25 +71,36 @@ class Region {
   Plane<const uint8_t> inside_;
 };
 
-template <class P>
-void StampMarkerPoints(const Request& request, const RectBounds& bounds) {
-  using T = ValueOf<P>;
-  T background = kLowest<T>, seed = request.binary ? 1 : kHighest<T>;
-  if (request.byErosion()) std::swap(background, seed);
-  ThrowIfError(FillImage(request.destination, &background));
+// What stands in for a marker image: its value at the points, and around them.
+template <class T>
+struct PointLevels {
+  explicit PointLevels(const Request& request) : seed(request.binary ? 1 : kHighest<T>) {
+    if (request.byErosion()) std::swap(background, seed);
+  }
+
+  T background = kLowest<T>, seed;
+};
+
+// Calls visit(x, y) for the marker points within the bounds, counted from their corner.
+template <class Visit>
+void ForMarkerPoints(const Request& request, const RectBounds& bounds, const Visit& visit) {
   for (const PointFloat point : request.points) {
     const Point_struct pixel{int(point.x), int(point.y)};
-    if (Contains(bounds, pixel)) WritablePixelsOf<P>(request.destination)(pixel.x, pixel.y) = seed;
+    if (Contains(bounds, pixel)) visit(pixel.x - bounds.left, pixel.y - bounds.top);
   }
 }
 
+// Beyond the region, the result is the marker.
 template <class P>
 void MakeDestinationTheMarker(const Request& request, const RectBounds& bounds) {
   PrepareDestination(request.source, request.destination);
   if (request.destination->border < request.reach())
     ThrowIfError(ResizeBorder(request.destination, request.reach()));
   if (request.marker) return ThrowIfError(CopyImagePixels(request.marker, request.destination));
-  StampMarkerPoints<P>(request, bounds);
+  const PointLevels<ValueOf<P>> levels(request);
+  ThrowIfError(FillImage(request.destination, &levels.background));
+  const auto pixels = PartOf(WritablePixelsOf<P>(request.destination), bounds);
+  ForMarkerPoints(request, bounds, [&](int x, int y) { pixels(x, y) = levels.seed; });
 }
 
 template <class P>
@@ -108,12 +119,22 @@ void Reconstruct(const Request& request, const Region& region) {
       problem.ceiling(),
       [=](T pixel, uint8_t counts) { return counts ? keyOf(pixel, kHighest<Key>) : Key{0}; },
       PartOf(PixelsOf<P>(request.source), region.bounds()), inside);
+  const auto levelOf = [=](T pixel, Key ceiling) { return std::min(keyOf(pixel, 0), ceiling); };
+  if (request.marker) {
+    ParallelMapPixels(problem.levels(), levelOf,
+                      PartOf(PixelsOf<P>(request.marker), region.bounds()), problem.ceiling());
+  } else {
+    const PointLevels<T> given(request);
+    ParallelMapPixels(
+        problem.levels(), [=](Key ceiling) { return levelOf(given.background, ceiling); },
+        problem.ceiling());
+    ForMarkerPoints(request, region.bounds(), [&](int x, int y) {
+      problem.levels()(x, y) = levelOf(given.seed, problem.ceiling()(x, y));
+    });
+  }
+  problem.Solve();
   MakeDestinationTheMarker<P>(request, region.bounds());
   const Plane<T> pixels = PartOf(WritablePixelsOf<P>(request.destination), region.bounds());
-  ParallelMapPixels(
-      problem.levels(), [=](T pixel, Key ceiling) { return std::min(keyOf(pixel, 0), ceiling); },
-      pixels, problem.ceiling());
-  problem.Solve();
   ParallelMapPixels(
       pixels,
       [=](Key level, T pixel, uint8_t counts) {

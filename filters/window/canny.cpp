@@ -12,6 +12,7 @@
 #include "frame/parallel.h"
 #include "platform/kernels/window.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace {
 
@@ -245,7 +246,8 @@ void FollowEdges(Plane<uint8_t> map) {
   }
 }
 
-void KeepJoinedRidges(Plane<const uint16_t> ridges, Plane<uint8_t> map, double high, double ratio) {
+// In the map, which has a margin of 0, the edges become kStrong.
+void FindEdges(Plane<const uint16_t> ridges, Plane<uint8_t> map, double high, double ratio) {
   const int strongFrom = kRidge + int(high), weakAbove = kRidge + Saturate<int16_t>(high * ratio);
   const auto grade = [=](uint16_t cell) {
     const uint8_t ifRidge = cell >= strongFrom ? kStrong : kWeak * (cell > weakAbove);
@@ -253,8 +255,6 @@ void KeepJoinedRidges(Plane<const uint16_t> ridges, Plane<uint8_t> map, double h
   };
   ParallelMapPixels(map, grade, ridges);
   FollowEdges(map);
-  ParallelMapPixels(
-      map, [](uint8_t pixel) { return pixel == kStrong ? uint8_t{255} : uint8_t{0}; }, map);
 }
 
 }  // namespace
@@ -273,20 +273,26 @@ Status CannyEdgeFilterImpl(const GRImage_struct* source, GRImage_struct* destina
     const AutoGRImage ridgeImage(OVRA_IMAGE_U16, source->width, source->height);
     const auto ridges = WritablePixelsOf<PixelU16>(ridgeImage);
     // The first column and row and the last two hold no edges.
-    const int innerWidth = source->width - 3, innerHeight = source->height - 3;
-    const bool hasInside = innerWidth > 0 && innerHeight > 0;
-    ParallelRows(hasInside ? ridges.height : 0, ridges.width * kCostOfRidge,
+    const RectBounds inside =
+        Intersection(BoundsOf(source), {1, 1, source->width - 2, source->height - 2});
+    ParallelRows(IsEmpty(inside) ? 0 : ridges.height, ridges.width * kCostOfRidge,
                  [&](int begin, int end) {
                    RidgeFinder(PixelsOf<PixelU8>(source), taps).Run(ridges, begin, end);
                  });
 
-    WriteApart(source, destination, [&](GRImage_struct* target) {
-      PrepareDestination(source, target);
-      ThrowIfError(ClearImage(target));
-      if (!hasInside) return;
-      KeepJoinedRidges(ridges.part(1, 1, innerWidth, innerHeight),
-                       WritablePixelsOf<PixelU8>(target).part(1, 1, innerWidth, innerHeight),
-                       HighThreshold(ridges, upperThreshold), lowerThreshold);
+    const PaddedPlane<uint8_t> map(inside.right - inside.left, inside.bottom - inside.top);
+    if (!IsEmpty(inside)) {
+      FindEdges(PartOf(ridges, inside), map.plane(), HighThreshold(ridges, upperThreshold),
+                lowerThreshold);
+    }
+
+    PrepareDestination(source, destination);
+    ForPartsAround(inside, BoundsOf(source), [&](const RectBounds& part) {
+      const uint8_t noEdge = 0;
+      ThrowIfError(FillImageRect(destination, part, &noEdge));
     });
+    ParallelMapPixels(
+        PartOf(WritablePixelsOf<PixelU8>(destination), inside),
+        [](uint8_t pixel) { return pixel == kStrong ? uint8_t{255} : uint8_t{0}; }, map.plane());
   });
 }

@@ -22,10 +22,14 @@ Status CorrelateImpl(const GRImage_struct* source, const GRImage_struct* pattern
     const size_t cost = size_t(in.width) * pattern->width * pattern->height;
     WriteApart(pattern == destination ? pattern : source, destination, [&](GRImage_struct* result) {
       PrepareDestination(source, result);
-      ThrowIfError(ClearImage(result));
-      const auto out = PartOf(WritablePixelsOf<PixelU8>(result), region);
-      ParallelRows(out.height, cost, [&](int begin, int end) {
+      const auto pixels = WritablePixelsOf<PixelU8>(result);
+      const auto out = PartOf(pixels, region);
+      ParallelRowsApart(out.height, cost, [&](int begin, int end) {
         Correlate(in.rows(begin, end), PixelsOf<PixelU8>(pattern), out.rows(begin, end));
+      });
+      ForPartsAround(region, BoundsOf(source), [&](const RectBounds& part) {
+        for (int y = part.top; y < part.bottom; ++y)
+          std::fill(&pixels(part.left, y), &pixels(part.right, y), 0);
       });
     });
   });

@@ -23,9 +23,11 @@ template <class Filter>
 void FilterBands(const PixelOperationRecord& record, size_t cost, Filter filter) {
   ForGreyType(
       record.firstType, [&]<class P, class T = ValueOf<P>>(P) {
-        ParallelRows(record.height, 2 * sizeof(T) * cost * record.width, [&](int begin, int end) {
-          filter(FirstOf<T>(record).rows(begin, end), DestinationOf<T>(record).rows(begin, end));
-        });
+        ParallelRowsApart(record.height, 2 * sizeof(T) * cost * record.width,
+                          [&](int begin, int end) {
+                            filter(FirstOf<T>(record).rows(begin, end),
+                                   DestinationOf<T>(record).rows(begin, end));
+                          });
       });
 }
 

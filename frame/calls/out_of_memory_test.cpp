@@ -257,9 +257,13 @@ void ExpectFailuresChangeNothing(const char* name, auto make, auto call, auto lo
     const auto object = make();
     allocationsLeft = n;
     const int succeeded = call(object.get());
-    if (std::exchange(allocationsLeft, -1) >= 0) break;
+    const bool hadAll = std::exchange(allocationsLeft, -1) >= 0;
     if (!succeeded) {
       EXPECT_EQ(look(object), before);
+    }
+    if (hadAll) {
+      EXPECT_TRUE(succeeded);
+      break;
     }
   }
 }
@@ -289,6 +293,49 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
     ExpectFailuresChangeNothing(name, CalibratedImage, call, [](const TestImage& image) {
       return SamePixels(image, CalibratedImage()) && image->xOffset == 0;
     });
+  }
+
+  const TestImage discs = WithBorder(Discs()), binary = Drawn({"1111", "1..1", "1111"});
+  constexpr RGB_struct kGreen{0, 255, 0, 0};
+  const TestImage marked = Discs();
+  ASSERT_TRUE(ovraOverlayText(marked, {2, 3}, "KA", &kGreen, nullptr, nullptr));
+  const PointFloat seed{15, 12};
+  const std::pair<const char*, std::function<int(Image)>> apart[] = {
+      {"median under a mask", [&](Image i) { return ovraMedianFilter(i, discs, 3, 3, binary); }},
+      {"auto median", [&](Image i) { return ovraGrayMorphology(i, discs, 0, nullptr); }},
+      {"fill holes", [&](Image i) { return ovraFillHoles(i, binary, 1); }},
+      {"hull of labels", [&](Image i) { return ovraConvex(i, discs); }},
+      {"Canny", [&](Image i) { return ovraCannyEdgeFilter(i, discs, nullptr); }},
+      {"circles",
+       [&](Image i) { return Owned(ovraFindCircles(i, discs, 2, 20, nullptr)) != nullptr; }},
+      {"wand",
+       [&](Image i) {
+         return ovraMagicWand(i, discs, {15, 12}, 3, 1, 1);
+       }},
+      {"background",
+       [&](Image i) {
+         return ovraLocalThreshold(i, discs, 9, 9, OVRA_LOCAL_BACKGROUND_CORRECTION, 0, 1, 255);
+       }},
+      {"reconstruct",
+       [&](Image i) {
+         return ovraMorphologyReconstruct(i, discs, nullptr, &seed, 1, 1, 1, nullptr);
+       }},
+      {"resample",
+       [&](Image i) {
+         return ovraResample(i, marked, 19, 12, 1, {0, 0, 48, 60});
+       }},
+      {"text",
+       [&](Image i) {
+         return ovraDrawTextOnImage(i, discs, {2, 3}, "KA", nullptr, nullptr);
+       }},
+      {"overlay", [&](Image i) { return ovraMergeOverlay(i, marked, nullptr, 0, nullptr); }}};
+  for (const auto& [name, call] : apart) {
+    for (const auto& [width, height] : {std::pair{60, 48}, {4, 3}, {70, 50}}) {
+      const auto old = [&] { return WithBorder(RandomImage<PixelU8>(width, height)); };
+      ExpectFailuresChangeNothing(name, old, call, [&](const TestImage& image) {
+        return SamePixels(image, old()) && image->type == OVRA_IMAGE_U8;
+      });
+    }
   }
 
   const auto trained = [] {

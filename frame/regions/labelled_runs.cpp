@@ -30,17 +30,21 @@ KERNEL_INLINE uint64_t ObjectBits(const T* pixels) {
   return word;
 }
 
-// Sets a bit in `edges` where a run begins or has ended, and counts the runs of each row.
+// Sets a bit in `edges` where a run begins or has ended, and counts the runs of each row. `flipped`
+// is 0 for runs of objects, and has all bits set for those of gaps.
 template <class T>
-KERNEL void FindEdges(Plane<const T> pixels, Plane<uint64_t> edges, uint32_t* runCounts) {
+KERNEL void FindEdges(Plane<const T> pixels, uint64_t flipped, Plane<uint64_t> edges,
+                      uint32_t* runCounts) {
   const int wholeWords = pixels.width / kWordBits;
+  const uint64_t flippedRest = flipped & ((uint64_t{1} << pixels.width % kWordBits) - 1);
   for (int y = 0; y < pixels.height; ++y) {
     T rest[kWordBits] = {};  // at least one 0 follows the last column
     std::memcpy(rest, pixels.row(y) + wholeWords * kWordBits, pixels.width % kWordBits * sizeof(T));
     uint64_t before = 0;
     uint32_t count = 0;
     for (int i = 0; i <= wholeWords; ++i) {
-      const uint64_t word = ObjectBits(i < wholeWords ? pixels.row(y) + i * kWordBits : rest);
+      const uint64_t word = i < wholeWords ? ObjectBits(pixels.row(y) + i * kWordBits) ^ flipped
+                                           : ObjectBits(rest) ^ flippedRest;
       edges(i, y) = word ^ (word << 1 | before >> (kWordBits - 1));
       count += std::popcount(edges(i, y));
       before = word;
@@ -95,14 +99,15 @@ void ForBinaryType(uint32_t type, Body body) {
 
 }  // namespace
 
-LabelledRuns::LabelledRuns(const GRImage_struct* image, bool eightConnected)
+LabelledRuns::LabelledRuns(const GRImage_struct* image, bool eightConnected, Pixels labelled)
     : rowStart_(size_t(image->height) + 1) {
   const int rows = HasPixels(image) ? image->height : 0, words = image->width / kWordBits + 1;
   const auto edgeWords = NewLargeArray<uint64_t>(size_t(words) * rows);
   const Plane<uint64_t> edges{edgeWords.get(), words, words, rows};
   ForBinaryType(image->type, [&]<class P>(P) {
     ParallelRows(rows, image->width * sizeof(ValueOf<P>), [&](int begin, int end) {
-      FindEdges(PixelsOf<P>(image).rows(begin, end), edges.rows(begin, end), &rowStart_[begin + 1]);
+      FindEdges(PixelsOf<P>(image).rows(begin, end), labelled == kGaps ? ~uint64_t{0} : 0,
+                edges.rows(begin, end), &rowStart_[begin + 1]);
     });
   });
 

@@ -18,8 +18,10 @@ struct LabelledRun {
 // order of their first pixels.
 class LabelledRuns {
  public:
+  enum Pixels { kObjects, kGaps };  // the gaps are what is 0
+
   // The image is grey; NaN is not 0. It needs no border, and may change or go afterwards.
-  LabelledRuns(const GRImage_struct* image, bool eightConnected);
+  LabelledRuns(const GRImage_struct* image, bool eightConnected, Pixels labelled = kObjects);
   // Of the rows from the first run's, which is top(), to the last run's.
   LabelledRuns(PixelRuns runs, bool eightConnected);
 

@@ -269,7 +269,7 @@ Status ResampleQuadrilateral(const GRImage_struct* source, GRImage_struct* desti
                  WritablePixelsOf<P>(destination));
     });
   });
-  if (status != kSuccess && destination) (void)ClearImage(destination);
+  if (status != kSuccess && status != kOutOfMemory && destination) (void)ClearImage(destination);
   return status;
 }
 

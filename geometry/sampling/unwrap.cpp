@@ -46,7 +46,7 @@ void UnwrapAnnulusPixels(Plane<const T> image, Plane<T> strip, const AnnulusUnwr
   // A ray is walked from its start, so the columns are shared out, not the rows.
   const UnwrapColumns columns = BuildUnwrapColumns(ring, strip.width);
   std::atomic<bool> valid = true;
-  ParallelRows(strip.width, strip.height * kCostOfSample, [&](int begin, int end) {
+  ParallelRowsApart(strip.width, strip.height * kCostOfSample, [&](int begin, int end) {
     std::vector<PointDouble> points(columns.points.begin() + begin, columns.points.begin() + end);
     const std::span steps = std::span(columns.steps).subspan(begin, end - begin);
     std::vector<PointDouble> converted(options.calibration ? points.size() : 0);

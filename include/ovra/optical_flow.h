@@ -2,9 +2,9 @@
  *
  * The dense methods take U8, I16 or U16 frames of one type and suit motions of up to about a pixel.
  * They write two float images of the frames' size, which tell the way from the previous frame to
- * the current one. A failure of the method leaves both 0 x 0. A region is optional; it must begin
- * with a plain or rotated rectangle or a polygon, and only the box around all of it counts. Nothing
- * outside that box is read, and it may be of any size. */
+ * the current one. A failure of the method leaves both 0 x 0, unless memory ran out. A region is
+ * optional; it must begin with a plain or rotated rectangle or a polygon, and only the box around
+ * all of it counts. Nothing outside that box is read, and it may be of any size. */
 #pragma once
 
 #include "ovra/types.h"

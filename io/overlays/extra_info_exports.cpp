@@ -52,7 +52,6 @@ void CopyLumenoInfo(const GRImage_struct* source, GRImage_struct* destination, u
   if (source == destination) return;
   KeepOriginal(destination);
   const Status status = StatusOf([&] {
-    changed |= CopyCalibration(source, destination);
     if (KindsOf(source) & kInfoOverlays) {
       ThrowIfError(CopyAllImageOverlays(source, destination));
       changed |= kInfoOverlays;
@@ -64,6 +63,8 @@ void CopyLumenoInfo(const GRImage_struct* source, GRImage_struct* destination, u
       ThrowIfError(WriteCustomData(destination, key, data.get(), size));
       changed |= kInfoCustomData;
     }
+    // Last, as a calibration that is removed does not come back.
+    changed |= CopyCalibration(source, destination);
   });
   if (status == kOutOfMemory) changed = 0;  // the destination gets all back
   ThrowIfError(status);

@@ -72,7 +72,10 @@ Status InterlaceSeparateImpl(const GRImage_struct* frame, GRImage_struct* even,
     CheckFields(frame, even, odd);
     WriteApart(frame, even == frame ? even : odd, [&](GRImage_struct* target) {
       const std::array fields{even == frame ? target : even, odd == frame ? target : odd};
-      if (even == frame || odd == frame) ThrowIfError(CopyAttributes(frame, target));
+      if (even == frame || odd == frame) {
+        ThrowIfError(CopyAttributes(frame, target));
+        if (GRImage_struct* other = even == frame ? odd : even) KeepOriginal(other);
+      }
       for (GRImage_struct* field : fields) {
         if (!field) continue;
         TakeBitDepth(frame, field);

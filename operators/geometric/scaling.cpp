@@ -93,8 +93,8 @@ void Expand(const GRImage_struct* source, GRImage_struct* destination, const Rec
   });
 }
 
-Status ThinOverlays(GRImage_struct* image, int xStep, int yStep) {
-  return ScaleImOverlays(image, 1.0 / std::max(xStep, 1), 1.0 / std::max(yStep, 1));
+void ThinOverlays(GRImage_struct* image, int xStep, int yStep) {
+  ThrowIfError(ScaleImOverlays(image, 1.0 / std::max(xStep, 1), 1.0 / std::max(yStep, 1)));
 }
 
 bool IsCalibrated(const GRImage_struct* image) {
@@ -122,9 +122,10 @@ Status ExtractImageWithOverlays(const GRImage_struct* source, GRImage_struct* de
   return StatusOf([&] {
     ThrowUnless(source && destination, kNotAnImage);
     WriteApart(source, destination, [&](GRImage_struct* target) {
-      const Status status = ExtractImpl(source, target, bounds, xStep, yStep);
-      InvalidateCalibration(target);
-      ThrowIfError(status != kSuccess ? status : ThinOverlays(target, xStep, yStep));
+      ThrowIfError(ExtractImpl(source, target, bounds, xStep, yStep, [&] {
+        InvalidateCalibration(target);
+        ThinOverlays(target, xStep, yStep);
+      }));
     });
   });
 }
@@ -138,16 +139,18 @@ Status ExtractImageWithOverlays2(const GRImage_struct* source, GRImage_struct* d
     if (keeps && IsCalibrated(source)) {
       // The corner is limited to the source, which must therefore still have its old size.
       return WriteApart(source, destination, [&](GRImage_struct* target) {
-        ThrowIfError(ExtractImpl(source, target, bounds, 1, 1));
         const Point_struct corner = {std::clamp(bounds.left, 0, std::max(0, source->width - 1)),
                                      std::clamp(bounds.top, 0, std::max(0, source->height - 1))};
-        ThrowIfError(CopyCalibrationForSubimage(source, target, corner));
+        ThrowIfError(ExtractImpl(source, target, bounds, 1, 1, [&] {
+          ThrowIfError(CopyCalibrationForSubimage(source, target, corner));
+        }));
       });
     }
     WriteApart(source, destination, [&](GRImage_struct* target) {
-      ThrowIfError(ExtractImpl(source, target, bounds, xStep, yStep));
-      if (!keeps) InvalidateCalibration(target);
-      ThrowIfError(ThinOverlays(target, xStep, yStep));
+      ThrowIfError(ExtractImpl(source, target, bounds, xStep, yStep, [&] {
+        if (!keeps) InvalidateCalibration(target);
+        ThinOverlays(target, xStep, yStep);
+      }));
     });
   });
 }
@@ -159,14 +162,15 @@ Status ResampleImageWithOverlays(const GRImage_struct* source, GRImage_struct* d
     ThrowUnless(source && destination, kNotAnImage);
     const RectBounds part = Intersection(bounds, BoundsOf(source));
     WriteApart(source, destination, [&](GRImage_struct* target) {
-      ThrowIfError(ResampleImpl(source, target, &bounds, width, height, method));
-      InvalidateCalibration(target);
-      if (!keepOverlays) {
-        (void)ForceImOverlayDisposeOnImageWrite(target);
-      } else if (HasPixels(target)) {
-        ThrowIfError(ScaleImOverlays(target, double(width) / (part.right - part.left),
-                                     double(height) / (part.bottom - part.top)));
-      }
+      ThrowIfError(ResampleImpl(source, target, &bounds, width, height, method, [&] {
+        InvalidateCalibration(target);
+        if (!keepOverlays) {
+          (void)ForceImOverlayDisposeOnImageWrite(target);
+        } else if (!IsEmpty(part) && width > 0 && height > 0) {
+          ThrowIfError(ScaleImOverlays(target, double(width) / (part.right - part.left),
+                                       double(height) / (part.bottom - part.top)));
+        }
+      }));
     });
   });
 }

@@ -1,6 +1,7 @@
 #include "operators/pixelwise/masked_transform.h"
 
 #include "frame/objects/image_holder.h"
+#include "platform/services/regions/rectangles.h"
 
 void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask,
                         GRImage_struct* destination,
@@ -13,13 +14,16 @@ void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask
     return ThrowIfError(ReplaceImage(destination, result));
   }
 
-  const PixelOperationRecord covered = RecordUnderMask(source, mask);
-  const bool coversAll = covered.width == source->width && covered.height == source->height;
-  ThrowIfError(CopyAttributes(source, destination));
-  ThrowIfError(coversAll ? ResizeImage(destination, source->width, source->height)
-                         : CopyImagePixels(source, destination));
-  if (HasPixels(source) && !MissesImage(mask, source))
-    transform(RecordUnderMask(source, mask, destination));
+  PrepareDestination(source, destination);
+  if (!HasPixels(source)) return;
+  if (!MissesImage(mask, source)) transform(RecordUnderMask(source, mask, destination));
+  if (!mask || source == destination) return;
+  const MaskPart covered = CalcMaskPart(*source, *mask);
+  const RectBounds hole{covered.imageX, covered.imageY, covered.imageX + covered.width,
+                        covered.imageY + covered.height};
+  ForPartsAround(hole, BoundsOf(source), [&](const RectBounds& part) {
+    ThrowIfError(CopyImageRect(source, part, destination, {part.left, part.top}));
+  });
 }
 
 bool MissesImage(const GRImage_struct* mask, const GRImage_struct* image) {

@@ -9,6 +9,7 @@
 #include "operators/labels/label.h"
 #include "operators/similarity/shape_moments.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace {
 
@@ -72,7 +73,13 @@ template <class Report>
 Report ReportOf(const ShapeMoments& shape, double score) {
   using Coordinate = decltype(Report::centroid.x);
   const auto [x, y] = shape.Centroid();
-  return {shape.bounds(), {Coordinate(x), Coordinate(y)}, Saturate<int32_t>(shape.area()), score};
+  Report report{{}, {Coordinate(x), Coordinate(y)}, Saturate<int32_t>(shape.area()), score};
+  if constexpr (std::is_same_v<Report, ShapeMatchReport2>) {
+    report.bounds = shape.bounds();
+  } else {
+    report.bounds = RectOf(shape.bounds());
+  }
+  return report;
 }
 
 uint32_t LargestNumber(uint32_t type) {
@@ -99,24 +106,24 @@ void MatchShapeCore(GRImage_struct* source, const GRImage_struct* templateImage,
     numbers.push_back(score ? uint32_t(matches.size()) : 0);
   }
 
-  // The reports are still to be allocated.
-  if (destination == source || destination == templateImage) KeepOriginal(destination);
+  reports.Assign(matches);
+  if (matches.empty()) KeepOriginal(destination);  // an empty list is allocated for the caller
   PrepareDestination(source, destination);
   particles.Paint(destination, LargestNumber(destination->type), numbers);
   ForgetDeepGreys(destination);
-  reports.Assign(matches);
 }
 
 }  // namespace
 
-Status MatchShape2Impl(GRImage_struct* source, const GRImage_struct* templateImage,
-                       GRImage_struct* destination, const ShapeMatchOptions& options,
-                       TypedArray1D<ShapeMatchReport2>& reports) {
-  return StatusOf([&] { MatchShapeCore(source, templateImage, destination, options, reports); });
-}
-
+template <class Report>
 Status MatchShapeImpl(GRImage_struct* source, const GRImage_struct* templateImage,
                       GRImage_struct* destination, const ShapeMatchOptions& options,
-                      TypedArray1D<ShapeMatchReport>& reports) {
+                      TypedArray1D<Report>& reports) {
   return StatusOf([&] { MatchShapeCore(source, templateImage, destination, options, reports); });
 }
+template Status MatchShapeImpl(GRImage_struct*, const GRImage_struct*, GRImage_struct*,
+                               const ShapeMatchOptions&, TypedArray1D<ShapeReport_struct>&);
+template Status MatchShapeImpl(GRImage_struct*, const GRImage_struct*, GRImage_struct*,
+                               const ShapeMatchOptions&, TypedArray1D<ShapeReport2_struct>&);
+template Status MatchShapeImpl(GRImage_struct*, const GRImage_struct*, GRImage_struct*,
+                               const ShapeMatchOptions&, TypedArray1D<ShapeMatchReport2>&);

@@ -4,15 +4,8 @@
 
 #include "frame/objects/typed_array.h"
 #include "gw/similarity.h"
+#include "ovra/similarity.h"
 #include "platform/services/images/images.h"
-
-// ShapeMatchReport2 with the centroid rounded down.
-struct ShapeMatchReport {
-  RectBounds bounds;
-  Point_struct centroid;
-  int32_t size;
-  double score;
-};
 
 struct ShapeMatchOptions {
   bool eightConnected;
@@ -21,10 +14,9 @@ struct ShapeMatchOptions {
 };
 
 // Report k describes the pixels that get the number k + 1 in `destination`, or the largest that its
-// type holds. The source's border is cleared. Any of the images may be the same.
-Status MatchShape2Impl(GRImage_struct* source, const GRImage_struct* templateImage,
-                       GRImage_struct* destination, const ShapeMatchOptions& options,
-                       TypedArray1D<ShapeMatchReport2>& reports);
+// type holds. The source's border is cleared. Any of the images may be the same. `Report` is
+// ShapeReport_struct, ShapeReport2_struct or ShapeMatchReport2.
+template <class Report>
 Status MatchShapeImpl(GRImage_struct* source, const GRImage_struct* templateImage,
                       GRImage_struct* destination, const ShapeMatchOptions& options,
-                      TypedArray1D<ShapeMatchReport>& reports);
+                      TypedArray1D<Report>& reports);

@@ -29,7 +29,7 @@ std::vector<ShapeMatchReport2> Match(const TestImage& source, const TestImage& s
                                      GRImage_struct* destination = nullptr) {
   const TestImage unwanted(source->type);
   TypedArray1D<ShapeMatchReport2> reports;
-  EXPECT_EQ(MatchShape2Impl(source, shape, destination ? destination : unwanted, options, reports),
+  EXPECT_EQ(MatchShapeImpl(source, shape, destination ? destination : unwanted, options, reports),
             kSuccess);
   return {reports.begin(), reports.end()};
 }
@@ -142,7 +142,7 @@ TEST(MatchShape, NumbersStopAtTheTypesLargestValueButReportsGoOn) {
 
 TEST(MatchShape, TheCentroidOfALargeParticleIsExact) {
   const TestImage bar = Bar(40001, 11);
-  TypedArray1D<ShapeMatchReport> whole;
+  TypedArray1D<ShapeReport_struct> whole;
   ASSERT_EQ(MatchShapeImpl(bar, Hook(), bar, kAnything, whole), kSuccess);
   EXPECT_EQ(whole[0].centroid.x, 20000);
   EXPECT_EQ(Match(bar, Hook(), kAnything).at(0).centroid.x, 20000);

@@ -23,7 +23,7 @@ void BM_MatchShape(benchmark::State& state) {
   const TestImage source = Discs(state.range(0), state.range(0)), disc = Discs(48, 48), result;
   TypedArray1D<ShapeMatchReport2> reports;
   MeasurePixels(state, 2, [&] {
-    ThrowIfError(MatchShape2Impl(source, disc, result, {true, 0.1, true}, reports));
+    ThrowIfError(MatchShapeImpl(source, disc, result, {true, 0.1, true}, reports));
   });
 }
 BENCHMARK(BM_MatchShape)->Apply(SidesAndCores);

@@ -9,29 +9,16 @@
 namespace {
 
 template <class Report>
-using ShapeEngine = Status(GRImage_struct*, const GRImage_struct*, GRImage_struct*,
-                           const ShapeMatchOptions&, TypedArray1D<Report>&);
-
-template <class CReport, class Report>
-CReport* MatchShapeForC(uint32_t id, ShapeEngine<Report>* engine, GRImage_struct* destination,
-                        GRImage_struct* source, const GRImage_struct* templateImage,
-                        const ShapeMatchOptions& options, int32_t* matchCount,
-                        const char* name = __builtin_FUNCTION()) {
-  size_t count = 0;
+Report* MatchShapeForC(uint32_t id, GRImage_struct* destination, GRImage_struct* source,
+                       const GRImage_struct* templateImage, const ShapeMatchOptions& options,
+                       int32_t* matchCount, const char* name = __builtin_FUNCTION()) {
+  SetIfGiven(matchCount, 0);
   const auto match = [&] {
     TypedArray1D<Report> reports;
-    ThrowIfError(engine(source, templateImage, destination, options, reports));
-    count = reports.size();
-    CallerResult<CReport> converted = NewResult<CReport>(count);
-    std::ranges::transform(reports, converted.get(), [](const Report& report) {
-      return CReport{RectOf(report.bounds), report.centroid, report.size, report.score};
-    });
-    return converted;
+    ThrowIfError(MatchShapeImpl(source, templateImage, destination, options, reports));
+    return reports.DetachToCaller(matchCount);
   };
-  CReport* const result =
-      CCallReturning(id, {Write(source), Read(templateImage), Write(destination)}, match, name);
-  SetIfGiven(matchCount, result ? count : 0);
-  return result;
+  return CCallReturning(id, {Write(source), Read(templateImage), Write(destination)}, match, name);
 }
 
 }  // namespace
@@ -72,7 +59,7 @@ extern "C" ShapeReport_struct* ovraMatchShape(GRImage_struct* destination, GRIma
                                               const GRImage_struct* templateImage,
                                               int scaleInvariant, int connectivity8,
                                               double tolerance, int32_t* matchCount) {
-  return MatchShapeForC<ShapeReport_struct>(416, MatchShapeImpl, destination, source, templateImage,
+  return MatchShapeForC<ShapeReport_struct>(416, destination, source, templateImage,
                                             {connectivity8 != 0, tolerance, scaleInvariant != 0},
                                             matchCount);
 }
@@ -81,9 +68,9 @@ extern "C" ShapeReport2_struct* ovraMatchShape2(GRImage_struct* destination, GRI
                                                 const GRImage_struct* templateImage,
                                                 int scaleInvariant, int connectivity8,
                                                 double tolerance, int32_t* matchCount) {
-  return MatchShapeForC<ShapeReport2_struct>(
-      40572, MatchShape2Impl, destination, source, templateImage,
-      {connectivity8 != 0, tolerance, scaleInvariant != 0}, matchCount);
+  return MatchShapeForC<ShapeReport2_struct>(40572, destination, source, templateImage,
+                                             {connectivity8 != 0, tolerance, scaleInvariant != 0},
+                                             matchCount);
 }
 
 extern "C" void GW_ShapeMatch2(GW_GRImage_struct* source, const GW_GRImage_struct* templateImage,
@@ -96,7 +83,7 @@ extern "C" void GW_ShapeMatch2(GW_GRImage_struct* source, const GW_GRImage_struc
          [&](auto* from, auto* shape, auto* to) {
            *matchCount = 0;
            const CZRGWArray<ShapeMatchReport2> matches(reports);
-           ThrowIfError(MatchShape2Impl(from, shape, to, options, *matches));
+           ThrowIfError(MatchShapeImpl(from, shape, to, options, *matches));
            *matchCount = int32_t(matches->size());
          });
 }

@@ -100,6 +100,7 @@ void InterpolateDisparityImage(const GRImage_struct* source, GRImage_struct* des
   Check(filling);
   ThrowUnless(destination->type == source->type, kTypeNotSupported);
   ForDisparityType(source->type, [&]<class P>(P) {
+    KeepOriginal(destination);  // the fit needs memory, and far more time than a copy
     ThrowIfError(CopyImagePixels(source, destination));
     const Surface surface(WritablePixelsOf<P>(destination), filling);
     surface.FillHoles(surface.Fit(filling.step));

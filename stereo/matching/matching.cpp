@@ -55,12 +55,15 @@ void CheckImages(const MatchImages& images) {
   CheckDisparityType(images.disparity);
 }
 
-// Without rows when there is no confidence image.
+// Without rows when there is no confidence image. The results are worked on while memory is still
+// needed, so their old pixels are copied, in a hundredth of the time that matching takes.
 Plane<int16_t> PrepareResults(const MatchImages& images) {
   const int width = images.left->width, height = images.left->height;
   ThrowUnless(!images.confidence || images.confidence->type == OVRA_IMAGE_I16, kTypeNotSupported);
+  KeepOriginal(images.disparity);
   ThrowIfError(ResizeImage(images.disparity, width, height));
   if (!images.confidence) return {};
+  KeepOriginal(images.confidence);
   ThrowIfError(ResizeImage(images.confidence, width, height));
   return WritablePixelsOf<PixelI16>(images.confidence);
 }

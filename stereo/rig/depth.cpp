@@ -61,7 +61,7 @@ KERNEL void ReadDisparities(const T* pixels, Holes<T> holes, std::span<float> ro
 void ForRows(const DisparityInput& input,
              FunctionRef<void(int, std::span<const float>, Calibration::Points&)> take) {
   const int width = input.image->width;
-  ParallelRows(input.image->height, kWork * width, [&](int begin, int end) {
+  ParallelRowsApart(input.image->height, kWork * width, [&](int begin, int end) {
     std::vector<float> row(width);
     Calibration::Points positions(width);
     for (int y = begin; y < end; ++y) {

@@ -23,8 +23,7 @@ class LocalThreshold {
  public:
   LocalThreshold(const GRImage_struct* source, GRImage_struct* destination,
                  const LocalThresholdSettings& settings)
-      : destination_(destination),
-        in_(PixelsOf<P>(source)),
+      : in_(PixelsOf<P>(source)),
         out_(WritablePixelsOf<P>(destination)),
         columns_(WindowTrack::OverColumns(settings.windowWidth, in_.width)),
         rows_(WindowTrack::OverRows(settings.windowHeight, in_.height)),
@@ -64,18 +63,18 @@ class LocalThreshold {
 
   // out = rule(pixel, sum of its window)
   template <class Rule>
-  void MapWithSums(Rule rule) const {
-    ParallelRows(in_.height, CostOfRow(), [&](int begin, int end) {
+  void MapWithSums(Plane<T> out, Rule rule) const {
+    ParallelRowsApart(in_.height, CostOfRow(), [&](int begin, int end) {
       WindowSums<T, Sum, false> windows(in_, columns_, rows_);
       for (int y = begin; y < end; ++y) {
         windows.MoveTo(y);
-        MapPixels(OutputRow(y), rule, InputRow(y), windows.sums());
+        MapPixels(out.rows(y, y + 1), rule, InputRow(y), windows.sums());
       }
     });
   }
 
   void CompareWithMean() const {
-    MapWithSums([area = area_, below = below(), above = above()](T pixel, Sum sum) {
+    MapWithSums(out_, [area = area_, below = below(), above = above()](T pixel, Sum sum) {
       return sum <= area * Sum(pixel) ? above : below;
     });
   }
@@ -83,22 +82,24 @@ class LocalThreshold {
   void CorrectBackground() const {
     // The half keeps the rounded product on the right side of a whole quotient.
     const double sign = dark_ ? -1 : 1, perArea = 1 / double(area_);
-    MapWithSums([=, area = area_](T pixel, Sum sum) {
+    const AutoGRImage distances(P::kType, in_.width, in_.height);
+    const auto rows = WritablePixelsOf<P>(distances);
+    MapWithSums(rows, [=, area = area_](T pixel, Sum sum) {
       const double excess = double(std::make_signed_t<Sum>(area * Sum(pixel) - sum));
       return T(int32_t(LimitedTo<T>(std::max((sign * excess + 0.5) * perArea, 0.0))));
     });
 
-    ValueCounts counts(destination_);
-    const std::span<int32_t> distances = counts.bins().subspan(-counts.lowest);
+    ValueCounts counts(distances);
+    const std::span<int32_t> bins = counts.bins().subspan(-counts.lowest);
     if (rows_.size == in_.height && rows_.size % 2 == 1) {  // both halves count the middle row
-      for (const T distance : out_.line(rows_.lead)) ++distances[distance];
+      for (const T distance : rows.line(rows_.lead)) ++bins[distance];
     }
     // A split that leaves next to no pixel on one side does not count.
-    const auto limit = T(MaxBetweenClassVarianceBin(
-        distances, [](double share) { return share * (1 - share) > 1e-4; }));
+    const auto limit = T(
+        MaxBetweenClassVarianceBin(bins, [](double share) { return share * (1 - share) > 1e-4; }));
     ParallelMapPixels(
         out_, [limit, object = object_](T distance) { return distance > limit ? object : T{0}; },
-        out_);
+        PixelsOf<P>(distances));
   }
 
   // A pixel with a flat window repeats the one above it. A band does not know the row above its
@@ -114,7 +115,7 @@ class LocalThreshold {
       return (spread > 0) & (std::abs(sum) >= leastSum) ? decided : repeated;
     };
     std::vector<uint8_t> startsBand(in_.height);
-    ParallelRows(in_.height, CostOfRow(), [&](int begin, int end) {
+    ParallelRowsApart(in_.height, CostOfRow(), [&](int begin, int end) {
       startsBand[begin] = true;
       std::vector<T> unknown(in_.width, begin == 0 ? 0 : standIn);
       Plane<T> previous{unknown.data(), 0, in_.width, 1};
@@ -133,7 +134,6 @@ class LocalThreshold {
     }
   }
 
-  const GRImage_struct* destination_;
   Plane<const T> in_;
   Plane<T> out_;
   WindowTrack columns_, rows_;

@@ -41,9 +41,7 @@ void RunDenseMethod(const DenseFlowImages& images, FunctionRef<void()> method) {
   if (status == kSuccess) return;
   for (GRImage_struct* velocity : {images.velocityX, images.velocityY}) {
     const bool isFrame = velocity == images.previous || velocity == images.current;
-    if (isFrame) continue;
-    (void)ResizeImage(velocity, 0, 0);
-    GiveUpOriginal(velocity);
+    if (!isFrame && status != kOutOfMemory) (void)ResizeImage(velocity, 0, 0);
   }
   throw status;
 }
@@ -66,10 +64,17 @@ RectBounds ProcessingRectangle(const GRImage_struct* frame, const ROI_struct* ro
   return Intersection(roi->bounds, BoundsOf(frame));
 }
 
-void ClearVelocities(const DenseFlowImages& images) {
-  for (GRImage_struct* velocity : {images.velocityX, images.velocityY}) {
+void SizeVelocities(const DenseFlowImages& images) {
+  for (GRImage_struct* velocity : {images.velocityX, images.velocityY})
     ThrowIfError(ResizeImage(velocity, images.previous->width, images.previous->height));
-    ThrowIfError(ClearImage(velocity));
+}
+
+void ClearVelocitiesAround(const RectBounds& rectangle, const DenseFlowImages& images) {
+  for (GRImage_struct* velocity : {images.velocityX, images.velocityY}) {
+    ForPartsAround(rectangle, BoundsOf(velocity), [&](const RectBounds& part) {
+      const float still = 0;
+      ThrowIfError(FillImageRect(velocity, part, &still));
+    });
   }
 }
 

@@ -7,7 +7,8 @@
 
 namespace Tracking {
 
-// Runs a method, and empties the velocity images if it fails, unless they are frames.
+// Runs a method, and empties the velocity images if it fails, unless they are frames. After a lack
+// of memory they are as before, so a method allocates all before it writes the first velocity.
 void RunDenseMethod(const DenseFlowImages& images, FunctionRef<void()> method);
 
 void RequireFrameTypes(const DenseFlowImages& images);
@@ -19,8 +20,9 @@ RectBounds ProcessingRectangle(const GRImage_struct* frame, const ROI_struct* ro
 struct VelocityField {
   Plane<float> x, y;
 };
-// Gives the velocity images the frames' size, and zeros.
-void ClearVelocities(const DenseFlowImages& images);
+// Gives the velocity images the frames' size.
+void SizeVelocities(const DenseFlowImages& images);
+void ClearVelocitiesAround(const RectBounds& rectangle, const DenseFlowImages& images);
 VelocityField VelocitiesIn(const DenseFlowImages& images, const RectBounds& rectangle);
 void VelocityToPolar(VelocityField field);
 void VelocityFromPolar(VelocityField field);

@@ -140,7 +140,8 @@ class Solver {
       : width_(rectangle.right - rectangle.left),
         height_(rectangle.bottom - rectangle.top),
         strips_(Strip::CountFor(width_)),
-        coefficients_(new Coefficients[size_t(strips_) * height_]) {
+        coefficients_(new Coefficients[size_t(strips_) * height_]),
+        spare_(std::make_unique_for_overwrite<float[]>(size_t{2} * width_ * height_)) {
     ParallelRows(height_, strips_ * sizeof(Coefficients), [&](int begin, int end) {
       std::vector<float> values(size_t{3} * width_);
       const DerivativeRow row{&values[0], &values[width_], &values[size_t{2} * width_]};
@@ -154,10 +155,9 @@ class Solver {
 
   void Iterate(VelocityField field, const StopRule& rule) const {
     const size_t pixels = size_t(width_) * height_;
-    const auto spare = std::make_unique_for_overwrite<float[]>(2 * pixels);
     Pass pass{
         .from = field,
-        .to = {{&spare[0], width_, width_, height_}, {&spare[pixels], width_, width_, height_}},
+        .to = {{&spare_[0], width_, width_, height_}, {&spare_[pixels], width_, width_, height_}},
         .iterations = 0,
         .threshold = rule.threshold};
     for (uint32_t left = rule.iterations; left > 0; std::swap(pass.from, pass.to)) {
@@ -192,6 +192,7 @@ class Solver {
 
   int width_, height_, strips_;
   std::unique_ptr<Coefficients[]> coefficients_;
+  std::unique_ptr<float[]> spare_;  // a second velocity field
 };
 
 }  // namespace
@@ -203,17 +204,22 @@ void OpticalFlowHornSchunckImpl(const DenseFlowImages& images, bool usePrevious,
     RequireFrameTypes(images);
     RequireVelocityTypes(images.velocityX, images.velocityY);
     ThrowUnless(HasPixels(frame) && SameSize(frame, images.current), kSizesDiffer);
-    if (!usePrevious) ClearVelocities(images);
-    ThrowUnless(SameSize(frame, images.velocityX) && SameSize(frame, images.velocityY),
-                kSizesDiffer);
+    ThrowUnless(
+        !usePrevious || (SameSize(frame, images.velocityX) && SameSize(frame, images.velocityY)),
+        kSizesDiffer);
     const StopRule rule(stopRule);
     ThrowUnless(lambda > 0, kFlowBadSmoothness);
     const RectBounds rectangle = ProcessingRectangle(frame, images.roi);
+    const Solver solver(images, rectangle, lambda);
+    if (!usePrevious) {
+      SizeVelocities(images);
+      ClearVelocitiesAround({}, images);
+    }
     if (IsEmpty(rectangle)) return;
 
     const VelocityField field = VelocitiesIn(images, rectangle);
     if (images.polar && usePrevious) VelocityFromPolar(field);
-    Solver(images, rectangle, lambda).Iterate(field, rule);
+    solver.Iterate(field, rule);
     if (images.polar) VelocityToPolar(field);
   });
 }

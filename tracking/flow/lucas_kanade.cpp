@@ -150,13 +150,14 @@ void OpticalFlowLucasKanadeImpl(const DenseFlowImages& images, OpticalFlowWindow
     // A region of several contours is ignored.
     const RectBounds rectangle =
         ProcessingRectangle(frame, GetROIContourCount(images.roi) == 1 ? images.roi : nullptr);
-    ClearVelocities(images);
+    SizeVelocities(images);
 
     constexpr size_t kBytesWorthAPixel = 128;
     const VelocityField field = VelocitiesIn(images, rectangle);
-    ParallelRows(field.x.height, field.x.width * kBytesWorthAPixel, [&](int begin, int end) {
+    ParallelRowsApart(field.x.height, field.x.width * kBytesWorthAPixel, [&](int begin, int end) {
       SolveBand(images, rectangle, window, field, begin, end);
     });
+    ClearVelocitiesAround(rectangle, images);
     if (images.polar) VelocityToPolar(field);
   });
 }

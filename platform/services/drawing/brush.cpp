@@ -37,7 +37,20 @@ struct ChannelOf<T> {
 
 Brush::Brush(GRImage_struct* image, const PixelValue& value, Mode mode)
     : image_(image), clip_(BoundsOf(image)), mode_(mode) {
-  ForGreyOrColourType(image->type, [&]<class P>(P) {
+  SetValue(value);
+  pixels_ = BeginPixelWrite(image);
+}
+
+Brush::Brush(const GRImage_struct* image, const PixelValue& value, Mode mode, Sketch& sketch)
+    : image_(image), clip_(BoundsOf(image)), mode_(mode) {
+  SetValue(value);
+  sketch.brushes_.push_back(*this);
+  sketch_ = &sketch;
+  numberInSketch_ = uint32_t(sketch.brushes_.size() - 1);
+}
+
+void Brush::SetValue(const PixelValue& value) {
+  ForGreyOrColourType(image_->type, [&]<class P>(P) {
     if constexpr (IsGrey(P::kType)) {
       const auto grey = Saturate<ValueOf<P>>(value.grey);
       std::memcpy(&bits_, &grey, sizeof grey);
@@ -45,11 +58,15 @@ Brush::Brush(GRImage_struct* image, const PixelValue& value, Mode mode)
       std::memcpy(&bits_, &value, sizeof(ValueOf<P>));
     }
   });
-  bitDepth_ = mode == kInvert ? BitDepthOf(image) : 0;
-  pixels_ = BeginPixelWrite(image);
+  bitDepth_ = mode_ == kInvert ? BitDepthOf(image_) : 0;
+}
+
+void Brush::AddToSketch(StrokeKind kind, const RasterLine& line, int coverage) const {
+  sketch_->strokes_.push_back({numberInSketch_, kind, uint8_t(coverage), line});
 }
 
 void Brush::Span(int y, int first, int end, int coverage) const {
+  if (sketch_) return AddToSketch(StrokeKind::kSpan, {{first, y}, {end, y}}, coverage);
   if (!covers() || coverage != kFullCoverage)
     return Blend(y, first, end, mode_ == kTranslucent ? (coverage + 1) / 2 : coverage);
   ForPixelSize(image_->type, [&]<class T>(PixelBits<T>) {
@@ -58,9 +75,21 @@ void Brush::Span(int y, int first, int end, int coverage) const {
 }
 
 void Brush::Line(const RasterLine& line) const {
+  if (sketch_) return AddToSketch(StrokeKind::kLine, line);
   if (!covers())
     return ForEachLineSpan(line, clip_, [&](int y, int first, int end) { Span(y, first, end); });
   ForPixelSize(image_->type, [&]<class T>(PixelBits<T>) { FillLine(line, Pixels<T>(), T(bits_)); });
+}
+
+void Brush::Colours(int y, int first, std::span<const uint32_t> colours) const {
+  const int end = first + int(colours.size());
+  if (sketch_) {
+    sketch_->colours_.push_back(colours.data());
+    return AddToSketch(StrokeKind::kColours, {{first, y}, {end, y}});
+  }
+  constexpr uint32_t kColourBits = 0xFFFFFF;
+  uint32_t* out = &Pixels<uint32_t>()(first, y);
+  for (const uint32_t colour : colours) *out++ = colour & kColourBits;
 }
 
 // The fourth channel of a colour stays.
@@ -77,4 +106,18 @@ void Brush::Blend(int y, int first, int end, int coverage) const {
             Mix(pixel[c], mode_ == kInvert ? Inverse(pixel[c], bitDepth_) : ink[c], coverage);
     }
   });
+}
+
+void Sketch::PaintOn(GRImage_struct* image) {
+  void* const pixels = BeginPixelWrite(image);
+  for (Brush& brush : brushes_) brush.image_ = image, brush.pixels_ = pixels;
+  auto colours = colours_.begin();
+  for (const auto& [number, kind, coverage, line] : strokes_) {
+    const Brush& brush = brushes_[number];
+    const auto [from, to] = line;
+    if (kind == StrokeKind::kLine) brush.Line(line);
+    if (kind == StrokeKind::kSpan) brush.Span(from.y, from.x, to.x, coverage);
+    if (kind == StrokeKind::kColours)
+      brush.Colours(from.y, from.x, {*colours++, size_t(to.x - from.x)});
+  }
 }

@@ -6,9 +6,9 @@
 
 namespace {
 
-void PrepareCanvas(const GRImage_struct* source, GRImage_struct* destination) {
-  ThrowUnless(IsGrey(source->type) || IsColour(source->type), kTypeNotSupported);
+void PaintOnCopy(Sketch& sketch, const GRImage_struct* source, GRImage_struct* destination) {
   if (source != destination) ThrowIfError(DuplicateImage(source, destination));
+  sketch.PaintOn(destination);
 }
 
 uint32_t WhiteLevelOf(const GRImage_struct* image) {
@@ -40,12 +40,16 @@ Status Draw(const GRImage_struct* source, GRImage_struct* destination, uint32_t 
     ThrowUnless(mode <= OVRA_DRAW_FILL_INVERTED, kBadDrawMode);
     ThrowUnless(shape <= OVRA_SHAPE_OVAL, kBadShape);
     ThrowUnless(coordinates.size() >= 4, kTooFewPoints);
-    PrepareCanvas(source, destination);
-    const Brush brush(destination, PixelFor(destination, value),
-                      mode & OVRA_DRAW_INVERTED ? Brush::kInvert : Brush::kCover);
+    Sketch sketch;
+    const Brush brush(source, PixelFor(source, value),
+                      mode & OVRA_DRAW_INVERTED ? Brush::kInvert : Brush::kCover, sketch);
     const RectBounds box{coordinates[0], coordinates[1], coordinates[2], coordinates[3]};
-    if (shape == OVRA_SHAPE_LINE) return brush.Line({{box.left, box.top}, {box.right, box.bottom}});
-    (shape == OVRA_SHAPE_RECT ? PaintRect : PaintOval)(brush, box, mode & OVRA_DRAW_FILL);
+    if (shape == OVRA_SHAPE_LINE) {
+      brush.Line({{box.left, box.top}, {box.right, box.bottom}});
+    } else {
+      (shape == OVRA_SHAPE_RECT ? PaintRect : PaintOval)(brush, box, mode & OVRA_DRAW_FILL);
+    }
+    PaintOnCopy(sketch, source, destination);
   });
 }
 
@@ -53,9 +57,10 @@ Status GRDrawText(const GRImage_struct* source, GRImage_struct* destination, std
                   const TextStyle& style, uint32_t colourMode, Point_struct origin,
                   int32_t* fontFound) {
   return StatusOf([&] {
-    PrepareCanvas(source, destination);
-    const Brush white(destination, WhiteFor(destination)), black(destination, {.rgbU64 = {}});
-    const Brush inverting(destination, {}, Brush::kInvert);
+    Sketch sketch;
+    const Brush white(source, WhiteFor(source), Brush::kCover, sketch);
+    const Brush black(source, {.rgbU64 = {}}, Brush::kCover, sketch);
+    const Brush inverting(source, {}, Brush::kInvert, sketch);
     const std::pair<const Brush*, const Brush*> kInkAndGround[] = {{&white, nullptr},
                                                                    {&black, nullptr},
                                                                    {&inverting, nullptr},
@@ -64,6 +69,7 @@ Status GRDrawText(const GRImage_struct* source, GRImage_struct* destination, std
     const auto [ink, ground] =
         kInkAndGround[colourMode <= OVRA_TEXT_WHITE_ON_BLACK ? colourMode : 0];
     const bool found = PaintText(*ink, text, style, origin, ground);
+    PaintOnCopy(sketch, source, destination);
     if (fontFound) *fontFound = found;
   });
 }

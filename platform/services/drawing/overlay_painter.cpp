@@ -14,23 +14,27 @@ namespace {
 
 using enum OverlayShape;
 
-constexpr uint32_t kColourBits = 0xFFFFFF;
 constexpr double kWholeOvalTolerance = 0.1;  // degrees
 
-Brush BrushOf(GRImage_struct* canvas, RGB_struct colour, Brush::Mode mode = Brush::kCover) {
-  return {canvas, {.rgb = {colour.blue, colour.green, colour.red, 0}}, mode};
+Brush BrushOf(GRImage_struct* canvas, Sketch* sketch, RGB_struct colour,
+              Brush::Mode mode = Brush::kCover) {
+  const PixelValue value{.rgb = {colour.blue, colour.green, colour.red, 0}};
+  return sketch ? Brush(canvas, value, mode, *sketch) : Brush(canvas, value, mode);
 }
 
 class ItemPainter {
  public:
-  ItemPainter(const OverlayItem& item, const OverlayMatrix& view, GRImage_struct* canvas)
+  ItemPainter(const OverlayItem& item, const OverlayMatrix& view, GRImage_struct* canvas,
+              Sketch* sketch)
       : item_(item),
         matrix_(item.matrix.Then(view)),
         canvas_(canvas),
+        sketch_(sketch),
         filled_(item.fill != OverlayFill::kOutline),
-        brush_(BrushOf(
-            canvas, item.colour,
-            item.fill == OverlayFill::kTranslucent ? Brush::kTranslucent : Brush::kCover)) {}
+        brush_(BrushOf(canvas, sketch, item.colour,
+                       item.fill == OverlayFill::kTranslucent && item.shape != kSymbols
+                           ? Brush::kTranslucent
+                           : Brush::kCover)) {}
 
   // `placed` is room for the item's points on the canvas.
   void Paint(std::vector<PointDouble>& placed) const {
@@ -94,7 +98,7 @@ class ItemPainter {
     if (item_.shape == kPoints) return brush_.Line({at, at});
     if (item_.shape != kText) return PaintPicture(at);
     const OverlayLabel& label = *item_.label;
-    const Brush background = BrushOf(canvas_, label.background);
+    const Brush background = BrushOf(canvas_, sketch_, label.background);
     PaintText(brush_, label.text, label.style, at, label.background.alpha ? nullptr : &background);
   }
 
@@ -107,12 +111,16 @@ class ItemPainter {
     }
     const RectBounds visible = Intersection(
         brush_.clip(), BoundsOf(Rect_struct{at.y, at.x, picture.height, picture.width}));
-    const auto pixels = WritablePixelsOf<PixelBits<uint32_t>>(canvas_);
-    const uint32_t colour = std::bit_cast<uint32_t>(item_.colour);
+    const size_t width = visible.right - visible.left;
     for (int y = visible.top; y < visible.bottom; ++y) {
-      for (int x = visible.left; x < visible.right; ++x) {
-        const uint32_t cell = picture.cells[size_t(y - at.y) * picture.width + (x - at.x)];
-        if (cell || !isSymbol) pixels(x, y) = (isSymbol ? colour : cell) & kColourBits;
+      const size_t first = size_t(y - at.y) * picture.width + (visible.left - at.x);
+      const std::span<const uint32_t> cells(&picture.cells[first], width);
+      if (!isSymbol) {
+        brush_.Colours(y, visible.left, cells);
+        continue;
+      }
+      for (size_t x = 0; x < width; ++x) {
+        if (cells[x]) brush_.Span(y, visible.left + int(x), visible.left + int(x) + 1);
       }
     }
   }
@@ -120,6 +128,7 @@ class ItemPainter {
   const OverlayItem& item_;
   OverlayMatrix matrix_;
   GRImage_struct* canvas_;
+  Sketch* sketch_;
   bool filled_;
   Brush brush_;
 };
@@ -127,9 +136,9 @@ class ItemPainter {
 }  // namespace
 
 void PaintOverlayItems(std::span<const OverlayItem> items, const OverlayMatrix& view,
-                       GRImage_struct* canvas) {
+                       GRImage_struct* canvas, Sketch* sketch) {
   std::vector<PointDouble> placed;
-  for (const OverlayItem& item : items) ItemPainter(item, view, canvas).Paint(placed);
+  for (const OverlayItem& item : items) ItemPainter(item, view, canvas, sketch).Paint(placed);
 }
 
 Status MergeOverlays(const GRImage_struct* source, GRImage_struct* destination,
@@ -139,14 +148,17 @@ Status MergeOverlays(const GRImage_struct* source, GRImage_struct* destination,
       if (target == source) {
         KeepOriginal(target);
       } else {
-        ToDisplayColours(source, LevelRangeOf(source), palette, target);
         ThrowIfError(CopyAttributes(source, target));
+        ThrowIfError(ResizeAndCastImage(target, source->width, source->height, OVRA_IMAGE_RGB32));
       }
       Overlay overlay;
       ThrowIfError(EditAnnotations(target, [&](Annotations& a) { std::swap(overlay, a.overlay); }));
+      Sketch sketch;
       for (const OverlayGroup& group : overlay.groups) {
-        if (IsListed(group, groups)) PaintOverlayItems(group.items, {}, target);
+        if (IsListed(group, groups)) PaintOverlayItems(group.items, {}, target, &sketch);
       }
+      if (target != source) ToDisplayColours(source, LevelRangeOf(source), palette, target);
+      sketch.PaintOn(target);
     };
     if (source->type == OVRA_IMAGE_RGB32) return merge(destination);
     WriteApart(source, destination, merge);

@@ -122,19 +122,10 @@ class Typesetter {
     if (style_.vertical == VerticalAlignment::kBottom) top = -height;
     if (style_.vertical == VerticalAlignment::kBaseline) top = -face_->ascender;
     for (const std::u32string& line : lines) width = std::max(width, WidthOf(line));
-    const RectBounds touched = PlaceOf({LeftOf(width), top}, width, height, brush.clip());
-    const AutoGRImage before(brush.image()->type, touched.right - touched.left,
-                             touched.bottom - touched.top);
-    ThrowIfError(CopyImageRect(brush.image(), touched, before, {}));
-    try {
-      if (background && width > 0) FillBox(*background, {LeftOf(width), top}, width, height);
-      for (const std::u32string& line : lines) {
-        PaintLine(line, top + face_->ascender, brush);
-        top += LineHeight();
-      }
-    } catch (...) {  // half a text would be worse than none
-      (void)CopyImageRect(before, BoundsOf(before), brush.image(), {touched.left, touched.top});
-      throw;
+    if (background && width > 0) FillBox(*background, {LeftOf(width), top}, width, height);
+    for (const std::u32string& line : lines) {
+      PaintLine(line, top + face_->ascender, brush);
+      top += LineHeight();
     }
   }
 
@@ -154,23 +145,12 @@ class Typesetter {
     if (style_.horizontal == HorizontalAlignment::kCentre) return -width / 2;
     return style_.horizontal == HorizontalAlignment::kRight ? -width : 0;
   }
-  // Around a pixel that lies between `first` and `last`, all that a glyph can cover.
-  RectBounds Around(Point_struct first, Point_struct last, const RectBounds& clip) const {
+  // All that a glyph at a pixel can cover.
+  RectBounds Around(Point_struct pixel, const RectBounds& clip) const {
     const int reach = int(3 * scale_ * face_->units_per_EM) + 2;
     const auto moved = [](int32_t from, int by) { return Saturate<int32_t>(int64_t{from} + by); };
-    return Intersection(clip, {moved(first.x, -reach), moved(first.y, -reach), moved(last.x, reach),
-                               moved(last.y, reach)});
-  }
-  // All that lines within a box can cover.
-  RectBounds PlaceOf(PointDouble corner, double width, double height,
-                     const RectBounds& clip) const {
-    Point_struct first = NearestPixel(toImage_(corner)), last = first;
-    for (const PointDouble other : {PointDouble{width, 0}, {0, height}, {width, height}}) {
-      const Point_struct at = NearestPixel(toImage_({corner.x + other.x, corner.y + other.y}));
-      first = {std::min(first.x, at.x), std::min(first.y, at.y)};
-      last = {std::max(last.x, at.x), std::max(last.y, at.y)};
-    }
-    return Around(first, last, clip);
+    return Intersection(clip, {moved(pixel.x, -reach), moved(pixel.y, -reach),
+                               moved(pixel.x, reach), moved(pixel.y, reach)});
   }
   // An effect that the face itself does not bring.
   bool Imitates(uint32_t effect, long faceFlag) const {
@@ -201,7 +181,7 @@ class Typesetter {
 
   void PaintGlyph(char32_t code, PointDouble pen, const Brush& brush) const {
     const Point_struct anchor = NearestPixel(toImage_(pen));
-    const RectBounds visible = Around(anchor, anchor, brush.clip());
+    const RectBounds visible = Around(anchor, brush.clip());
     if (IsEmpty(visible) || !Succeeded(FT_Load_Char(face_, code, FT_LOAD_NO_SCALE))) return;
 
     FT_Outline& outline = face_->glyph->outline;

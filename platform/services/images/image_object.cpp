@@ -55,7 +55,9 @@ void ImageObject::Reshape(uint32_t newType, int newWidth, int newHeight, int new
   const auto next = PixelLayout::Of(BytesPerPixel(newType), newWidth, newHeight, newBorder);
   const bool keepsPixels = KeepsPixelsInPlace(layout, next);
   const bool needsBuffer = next.bytes == 0 || next.bytes > buffer.capacity();
-  if (needsBuffer || (!keepsPixels && original.pixels == Original::kInPlace && IsWorthACopy())) {
+  const bool keepsOriginal =
+      original.pixels == Original::kInPlace && (newPixels == NewPixels::kZero || IsWorthACopy());
+  if (needsBuffer || (!keepsPixels && keepsOriginal)) {
     PixelBuffer replaced = std::exchange(buffer, PixelBuffer(next.bytes));
     KeepOriginalBuffer(replaced, std::exchange(usedBytes, 0));
   } else if (!keepsPixels) {
@@ -143,6 +145,7 @@ void ImageObject::KeepOriginal() {
 void ImageObject::GiveUpOriginal() {
   original.header = *this;
   original.bitDepth = bitDepth;
+  original.layout = layout;
   original.pixels = Original::kGone;
   attachments.GiveUpOriginal();
 }
@@ -150,7 +153,8 @@ void ImageObject::GiveUpOriginal() {
 void ImageObject::Restore() {
   attachments.Restore();
   const ImageInfo& header = original.header;
-  if (original.pixels == Original::kGone) {  // what tells of pixels stays that of the present ones
+  if (buffer.capacity() < original.layout.bytes && original.pixels != Original::kKept) {
+    // What tells of pixels stays that of the present ones.
     unit = header.unit;
     xStep = header.xStep;
     yStep = header.yStep;

@@ -25,7 +25,8 @@ struct ImageObject : GRImage_struct {
   void TakePixels(ImageObject& other);
 
   // The outermost write lock of a call begins and ends. If the call ran out of memory, the image is
-  // again what it was, but for pixels that were overwritten and had no template.
+  // again what it was. Only pixels that were overwritten and had no template are lost, so an
+  // operator allocates all that it needs before it writes the first, or asks to keep the original.
   void BeginWriteLock();
   void EndWriteLock(Status outcome);
   // All that writes into the present pixels calls it first, on any thread.

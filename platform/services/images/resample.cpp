@@ -81,17 +81,18 @@ void PickImage(const GRImage_struct* source, const RectBounds& part, const Picks
 // Produce for an image that shows `part` of the source and keeps its attributes.
 template <class Write>
 void ProducePart(const GRImage_struct* source, const RectBounds& part, GRImage_struct* destination,
-                 int width, int height, const Write& write) {
+                 int width, int height, FunctionRef<void()> adapt, const Write& write) {
   ThrowIfError(CopyAttributes(source, destination));
+  AttachmentsOf(destination).ShiftOverlay(-part.left, -part.top);
+  adapt();
   Produce(source, destination, source->type, width, height, write);
   ObjectOf(destination).bitDepth = ObjectOf(source).bitDepth;  // its type was another until now
-  AttachmentsOf(destination).ShiftOverlay(-part.left, -part.top);
 }
 
 }  // namespace
 
 Status ExtractImpl(const GRImage_struct* source, GRImage_struct* destination,
-                   const RectBounds& bounds, int xStep, int yStep) {
+                   const RectBounds& bounds, int xStep, int yStep, FunctionRef<void()> adapt) {
   return StatusOf([&] {
     ThrowUnless(source && destination, kNotAnImage);
     xStep = std::max(xStep, 1);
@@ -100,13 +101,14 @@ Status ExtractImpl(const GRImage_struct* source, GRImage_struct* destination,
     const int width = DivideRoundingUp(part.right - part.left, xStep);
     const int height = DivideRoundingUp(part.bottom - part.top, yStep);
     const Picks columns = EveryNth(width, xStep), rows = EveryNth(height, yStep);
-    ProducePart(source, part, destination, width, height,
+    ProducePart(source, part, destination, width, height, adapt,
                 [&](GRImage_struct* target) { PickImage(source, part, columns, rows, target); });
   });
 }
 
 Status ResampleImpl(const GRImage_struct* source, GRImage_struct* destination,
-                    const RectBounds* bounds, int width, int height, uint32_t method) {
+                    const RectBounds* bounds, int width, int height, uint32_t method,
+                    FunctionRef<void()> adapt) {
   return StatusOf([&] {
     ThrowUnless(source && destination, kNotAnImage);
     ThrowUnless(method <= kResampleCubicSpline, kBadInterpolation);
@@ -115,9 +117,14 @@ Status ResampleImpl(const GRImage_struct* source, GRImage_struct* destination,
     if (IsEmpty(part) || width < 1 || height < 1) width = height = 0;
     const bool picks = method == kResampleZeroOrder || source->type == OVRA_IMAGE_HSL32 ||
                        (width == oldWidth && height == oldHeight);
-    ProducePart(source, part, destination, width, height, [&](GRImage_struct* target) {
+    const Picks columns = picks ? Nearest(oldWidth, width) : Picks{};
+    const Picks rows = picks ? Nearest(oldHeight, height) : Picks{};
+    // To interpolate needs memory, so a destination of another size gets new pixels.
+    if (!picks && source != destination)
+      ThrowIfError(ResizeAndCastImage(destination, width, height, source->type));
+    ProducePart(source, part, destination, width, height, adapt, [&](GRImage_struct* target) {
       if (!picks) return InterpolateImage(source, part, /*taps=*/int(method) + 1, target);
-      PickImage(source, part, Nearest(oldWidth, width), Nearest(oldHeight, height), target);
+      PickImage(source, part, columns, rows, target);
     });
   });
 }

@@ -7,7 +7,9 @@
 #include "platform/kernels/kernel.h"
 #include "platform/services/runtime/threads.h"
 
-// Calls body(begin, end) on bands of rows, on all cores when that pays.
+// Calls body(begin, end) on bands of rows, on all cores when that pays. If one fails, as there is
+// no memory for so many at a time, all are done once more as one: a body that needs memory reads
+// nothing of what it writes.
 template <class Body>
 void SpreadRows(int rows, size_t bytesPerRow, const Body& body) {
   if (IsWorthSpreading(rows, bytesPerRow)) {
@@ -16,6 +18,7 @@ void SpreadRows(int rows, size_t bytesPerRow, const Body& body) {
       const Status status = StatusOf([&] { body(int(begin), int(end)); });
       if (status != kSuccess) failure.store(status);
     });
+    if (failure == kOutOfMemory) return body(0, rows);
     ThrowIfError(failure);
   } else if (rows > 0 && bytesPerRow > 0) {
     body(0, rows);

@@ -41,6 +41,18 @@ inline RectBounds Intersection(const RectBounds& a, const RectBounds& b) {
   return IsEmpty(common) ? RectBounds{} : common;
 }
 
+// Calls visit(part) for what lies around `hole`, a part of `whole` or empty.
+template <class Visit>
+void ForPartsAround(const RectBounds& hole, const RectBounds& whole, const Visit& visit) {
+  const RectBounds parts[] = {{whole.left, whole.top, whole.right, hole.top},
+                              {whole.left, hole.top, hole.left, hole.bottom},
+                              {hole.right, hole.top, whole.right, hole.bottom},
+                              {whole.left, hole.bottom, whole.right, whole.bottom}};
+  for (const RectBounds& part : parts) {
+    if (!IsEmpty(part)) visit(part);
+  }
+}
+
 template <class T>
 Plane<T> PartOf(Plane<T> plane, const RectBounds& bounds) {
   return plane.part(bounds.left, bounds.top, bounds.right - bounds.left,

@@ -1,7 +1,9 @@
 #include "platform/services/regions/roi_pixels.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
 #include <vector>
 
 #include "platform/services/regions/rectangles.h"
@@ -97,8 +99,28 @@ bool HolesTakeAway(const ROI_struct* roi) {
   return false;
 }
 
+struct MaskSpan {
+  int y, first, end;
+  uint8_t value;
+};
+
+// What to paint within the clip, on pixels that hold `outside`.
+std::vector<MaskSpan> SpansOf(const ROI_struct* roi, const RectBounds& clip, uint8_t inside,
+                              uint8_t outside) {
+  std::vector<MaskSpan> spans;
+  spans.reserve(std::clamp(clip.bottom - clip.top, 0, 4096));  // one in a row is usual
+  const bool holesTakeAway = HolesTakeAway(roi);
+  for (const ROIContour_struct& contour : ContoursOf(roi)) {
+    const uint8_t value = contour.excluded && holesTakeAway ? outside : inside;
+    ForEachContourSpan(&contour, clip, [&](int y, int first, int end) {
+      spans.push_back({y, first, end, value});
+    });
+  }
+  return spans;
+}
+
 // `pixels` shows the part of the plane from `origin` on.
-void Paint(const ROI_struct* roi, Plane<uint8_t> pixels, Point_struct origin, uint8_t inside,
+void Paint(std::span<const MaskSpan> spans, Plane<uint8_t> pixels, Point_struct origin,
            uint8_t outside) {
   if (pixels.empty()) return;
   if (pixels.step == pixels.width) {
@@ -106,14 +128,8 @@ void Paint(const ROI_struct* roi, Plane<uint8_t> pixels, Point_struct origin, ui
   } else {
     for (int y = 0; y < pixels.height; ++y) std::memset(pixels.row(y), outside, pixels.width);
   }
-  const bool holesTakeAway = HolesTakeAway(roi);
-  const RectBounds clip = BoundsOf({origin.y, origin.x, pixels.height, pixels.width});
-  for (const ROIContour_struct& contour : ContoursOf(roi)) {
-    const uint8_t value = contour.excluded && holesTakeAway ? outside : inside;
-    ForEachContourSpan(&contour, clip, [&](int y, int first, int end) {
-      std::memset(&pixels(first - origin.x, y - origin.y), value, end - first);
-    });
-  }
+  for (const auto [y, first, end, value] : spans)
+    std::memset(&pixels(first - origin.x, y - origin.y), value, end - first);
 }
 
 // Extents may be wider than the pixels, and a hole may cut off what sticks out, so the part is
@@ -125,7 +141,7 @@ bool HasPixelsIn(const ROI_struct* roi, const RectBounds& part) {
     return true;
   const int width = part.right - part.left, height = part.bottom - part.top;
   std::vector<uint8_t> pixels(width * height);
-  Paint(roi, {pixels.data(), width, width, height}, {part.left, part.top}, 1, 0);
+  Paint(SpansOf(roi, part, 1, 0), {pixels.data(), width, width, height}, {part.left, part.top}, 0);
   return std::memchr(pixels.data(), 1, pixels.size());
 }
 
@@ -187,10 +203,12 @@ Status ROIToMaskImpl2(GRImage_struct* mask, int width, int height, const ROI_str
                       !__builtin_sub_overflow(extents.bottom, extents.top, &height),
                   kOutOfMemory);
     }
+    const auto background = Saturate<uint8_t>(outside);
+    const std::vector<MaskSpan> spans = SpansOf(roi, BoundsOf({origin.y, origin.x, height, width}),
+                                                Saturate<uint8_t>(inside), background);
+    if (sticksOut) *sticksOut = !fitted && SticksOut(roi, width, height);
     ThrowIfError(ResizeImage(mask, width, height));
     ThrowIfError(SetOffset(mask, origin.x, origin.y));
-    Paint(roi, WritablePixelsOf<PixelU8>(mask), origin, Saturate<uint8_t>(inside),
-          Saturate<uint8_t>(outside));
-    if (sticksOut) *sticksOut = !fitted && SticksOut(roi, width, height);
+    Paint(spans, WritablePixelsOf<PixelU8>(mask), origin, background);
   });
 }
