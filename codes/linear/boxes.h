@@ -18,7 +18,8 @@ struct LabelArea {
   double angle;
 };
 
-// Either has the other's centre and sides: which of these is the width changes at 45 degrees.
+// Either has the other's centre, to half a pixel, and sides: which of these is the width changes at
+// 45 degrees.
 TurnedBox BoxAlong(const LabelArea& area);
 LabelArea AreaOf(const TurnedBox& box);
 

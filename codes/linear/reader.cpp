@@ -102,8 +102,8 @@ std::optional<DecodedBarcode> ReadPlace(const GRImage_struct* image, const ReadR
   return barcode;
 }
 
-// While nothing was read surely, wider bars are sought. Those searches leave out the places that
-// were `tried` before, and take sure readings alone.
+// While nothing was read surely, wider bars are sought, but not in a small area. Those searches
+// leave out the places that were `tried` before, and take sure readings alone.
 Barcodes SearchAndRead(const GRImage_struct* image, const ROI_struct* roi,
                        const ReadRequest& request, SearchFor bars = SearchFor::kAnyBars,
                        std::vector<BarcodeRegion> tried = {}) {

@@ -42,7 +42,7 @@ StructuringElement BindHostStructuringElement(GWHandle table, bool hexagonal) {
 Footprint::Footprint(const StructuringElement& element, Positions positions)
     : width_(element.columns | 1), height_(element.rows | 1) {
   const int columns = element.columns, middle = element.rows / 2;
-  // More than twice as high as wide, a hexagonal element ends half its width from the middle row.
+  // With more rows above the middle than columns, a hexagonal element ends half its width from it.
   const int farthest = element.hexagonal && middle > columns ? (columns + 1) / 2 : middle;
   for (auto& cells : cells_) cells.resize(size_t(width_) * height_);
   for (int y = 0; y < element.rows; ++y) {

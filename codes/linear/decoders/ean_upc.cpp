@@ -30,21 +30,21 @@ int GuardMismatches(std::span<const int> modules) {
          count(modules.subspan((modules.size() - kEanCentreGuard) / 2, kEanCentreGuard));
 }
 
-// Tries the first `leadingDigits` rows of parities. Of those that pass the check, one must fit
+// Tries the first `parityCount` rows of parities. Of those that pass the check, one must fit
 // best. A flawless print with a wrong check digit is returned as such, not as the next best number.
-std::optional<Number> DecodeOneDirection(std::span<const int> modules, int leadingDigits) {
+std::optional<Number> DecodeOneDirection(std::span<const int> modules, int parityCount) {
   const size_t half = EanDigitsInHalf(modules.size());
   Digit inSetA[kMostDigits], inSetB[kMostDigits];
   for (size_t i = 0; i < 2 * half; ++i) {
     const Pattern measured(&modules[kEanSideGuard + 4 * i + (i < half ? 0 : kEanCentreGuard)], 4);
     inSetA[i].value = MatchCharacter(measured, kSetA, inSetA[i].distance);
-    if (i < half && leadingDigits > 1)
+    if (i < half && parityCount > 1)
       inSetB[i].value = MatchCharacter(measured, kSetB, inSetB[i].distance);
   }
   std::optional<Number> best;
   bool tied = false;
   const int guardMismatches = GuardMismatches(modules);
-  for (int leading = 0; leading < leadingDigits; ++leading) {
+  for (int leading = 0; leading < parityCount; ++leading) {
     Number number{{char('0' + leading)}, guardMismatches};
     int sum = leading;
     for (size_t i = 0; i < 2 * half; ++i) {
@@ -63,11 +63,11 @@ std::optional<Number> DecodeOneDirection(std::span<const int> modules, int leadi
   return tied ? std::nullopt : best;
 }
 
-Status DecodeEanUpc(UnitWidths& units, int leadingDigits, Decoding& decoding) {
-  std::optional<Number> number = DecodeOneDirection(units.elements, leadingDigits);
+Status DecodeEanUpc(UnitWidths& units, int parityCount, Decoding& decoding) {
+  std::optional<Number> number = DecodeOneDirection(units.elements, parityCount);
   if (!number || number->mismatches > 0) {
     units.Reverse();
-    const std::optional<Number> backwards = DecodeOneDirection(units.elements, leadingDigits);
+    const std::optional<Number> backwards = DecodeOneDirection(units.elements, parityCount);
     if (backwards && (!number || backwards->mismatches < number->mismatches)) {
       number = backwards;
     } else {
@@ -88,11 +88,11 @@ Status DecodeEanUpc(UnitWidths& units, int leadingDigits, Decoding& decoding) {
 }  // namespace
 
 Status DecodeEan13(UnitWidths& units, bool, Decoding& decoding) {
-  return DecodeEanUpc(units, /*leadingDigits=*/10, decoding);
+  return DecodeEanUpc(units, /*parityCount=*/10, decoding);
 }
 
 Status DecodeEan8OrUpcA(UnitWidths& units, bool, Decoding& decoding) {
-  return DecodeEanUpc(units, /*leadingDigits=*/1, decoding);
+  return DecodeEanUpc(units, /*parityCount=*/1, decoding);
 }
 
 }  // namespace barcode

@@ -13,7 +13,7 @@ namespace barcode {
 // Code 39 and Code 93, by value.
 inline constexpr std::string_view kAlphanumerics = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ-. $/+%";
 
-// Padded with zeros to a vector register, so that a distance is one instruction.
+// Padded with zeros to a vector register, so that a distance takes few instructions.
 struct Pattern {
   // A decimal digit for each element: 2331112.
   consteval Pattern(uint64_t digits) {

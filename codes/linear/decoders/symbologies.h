@@ -51,8 +51,8 @@ struct Symbology {
   bool HasTwoWidths() const { return convert == ConvertToNarrowWide; }
   // It has neither guards nor a check.
   bool IsMadeOfAnyBars() const { return type == OVRA_BARCODE_PHARMACODE; }
-  // It compares bars with spaces. The more margin a profile has, the wider its bars come out, so a
-  // scan by edges goes first.
+  // It may compare bars with spaces. The more margin a profile has, the wider its bars come out, so
+  // a scan by edges goes first.
   bool NeedsTrueWidths() const { return IsMadeOfAnyBars(); }
   // The ratio of the widths is the printer's choice.
   bool HasFreeWidths() const { return HasTwoWidths() || IsMadeOfAnyBars(); }

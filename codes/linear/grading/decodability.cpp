@@ -23,8 +23,9 @@ struct Mean {
   double value() const { return sum / count; }
 };
 
-// Adds, in half modules, how far each pair of neighbours is from the nearest whole modules or, with
-// free widths, from its ideal width. One end of a character of as many spaces as bars has no part.
+// Adds, in half modules, how far each pair of neighbours is from the nearest whole modules, two at
+// least, or, with free widths, from its ideal width. One end of a character of as many spaces as
+// bars has no part.
 void MeasureEdgeDeviations(Widths widths, Widths ideal, bool hasFreeWidths, bool beginsWithSpace,
                            Mean& deviation) {
   const double moduleWidth = std::accumulate(widths.begin(), widths.end(), 0.0) /

@@ -42,7 +42,7 @@ class QuietZoneGauge {
     const double bars = barcode_.length - kBoxMargins;
     const double missed =
         std::max(0.0, std::trunc((bars - SegmentLength(first, last)) / moduleWidth_));
-    // Marks that are fainter than the bars do not spoil a quiet zone.
+    // Marks that are much fainter than the bars do not spoil a quiet zone.
     search_.minThreshold = float(std::trunc(0.7 * MeanStrength(search_.edges)));
     auto [left, right] = barcode_.symbology->quietZones;
     if (barcode_.backwards) std::swap(left, right);

@@ -82,7 +82,7 @@ void MaskOrientationGroup(CellPlane labels, uint8_t leader, Plane<uint8_t> mask)
   MapPixels(mask, isInGroup, labels);
 }
 
-// One lies within the other, or they begin within a cell of each other.
+// Along each axis one lies within the other, or they begin within a cell of each other.
 bool Repeats(const RectBounds& a, const RectBounds& b, int cellSize) {
   // Along one axis, with the middles as whole pixels.
   const auto isNested = [](int64_t startA, int64_t endA, int64_t startB, int64_t endB) {
@@ -114,7 +114,7 @@ LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struc
   const bool wideBars = bars != SearchFor::kAnyBars;
   if (GetROIContourCount(roi) == 0) roi = nullptr;
   const CellGrid grid = GridFor(image, roi, request.options.cellSizeLimit, bars);
-  // In a small image the search before this one had the same cells, and all places are tried.
+  // If the search before this one had the same cells, its places have been tried.
   if (bars == SearchFor::kWidestBars &&
       grid.cellSize ==
           GridFor(image, roi, request.options.cellSizeLimit, SearchFor::kWideBars).cellSize)

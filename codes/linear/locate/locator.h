@@ -12,8 +12,7 @@ struct LocatedRegions {
 };
 
 // Wide bars are sought apart, as that joins labels beside each other. The cells of the last search
-// are up to twice as large, for bars so wide that the windows of the others hold hardly more than
-// one.
+// are larger, for bars so wide that the windows of the others hold hardly more than one.
 enum class SearchFor { kAnyBars, kWideBars, kWidestBars };
 
 LocatedRegions LocateBarcodeRegions(const GRImage_struct* image, const ROI_struct* roi,

@@ -1,4 +1,4 @@
-// Reads one narrow band across a label, by every symbology that is asked for.
+// Reads one narrow band across a label, by the symbologies that are asked for.
 #pragma once
 
 #include <optional>

@@ -12,7 +12,7 @@ struct Rows {
   int first, step, count;
 };
 
-// The level of paper: 255, or in a brighter image that of the brightest of some 65,000 pixels.
+// The level of paper: 255, or in a brighter image that of the brightest of up to 65,536 pixels.
 float WhiteLevel(const GRImage_struct* image);
 
 // The mean of these rows in the columns from `left` to before `right`. All lie in the image.

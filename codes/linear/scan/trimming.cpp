@@ -52,7 +52,7 @@ struct GuardSearch {
   }
 };
 
-// Between the narrowest and the widest lie one and a half units.
+// Midway between the narrowest and the widest lie one and a half units.
 NarrowWidths UnitsOfTwoKinds(Widths widths) {
   const auto unit = [&](size_t first) {
     double least = kTop<double>, most = 0;

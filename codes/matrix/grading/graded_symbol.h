@@ -30,7 +30,7 @@ struct GradedSymbol {
   int32_t polarity = 0;  // CodePolarity_enum
   Reflection reflection = Reflection::kNone;
   std::vector<double> rowSpacings, columnSpacings;  // in modules; empty where they are even
-  int errorCount = 0, erasureCount = 0;             // codewords
+  int errorCount = 0, erasureCount = 0;             // codewords of ECC 200
   int onModuleCount = 0;
 
   // Width and height in pixels, between the middles of the sides.

@@ -36,9 +36,9 @@ struct Layout {
   int checkCount() const { return 2 << correctionInfo / 3; }
 };
 
-// Whether any of up to 384 rows from all over the strip shows a start or a stop pattern. Most rows
-// of a symbol do, if not under dirt then where it leaves a gap, and if not in noise then without
-// it. Elsewhere hardly one row in a thousand does.
+// Whether any of up to 384 rows, none near the strip's top or bottom, shows a start or a stop
+// pattern. Most rows of a symbol do, if not under dirt then where it leaves a gap, and if not in
+// noise then without it. Elsewhere hardly one row in a thousand does.
 bool ShowsEnds(const StripSampler& strip);
 
 class SymbolSurvey {

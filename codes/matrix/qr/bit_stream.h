@@ -27,7 +27,7 @@ struct Message {
 };
 
 // Any codewords will do: kQrBadDataMode or kQrDataDamaged for a stream that is malformed, and
-// kQrModel1ModeNotSupported for an ECI in Model 1.
+// kQrModel1ModeNotSupported for a leading ECI in Model 1.
 // `version` is one that the model has.
 Status DecodeBitStream(std::span<const uint8_t> codewords, QRModel_enum model, int version,
                        Message& message);

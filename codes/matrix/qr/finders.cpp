@@ -225,7 +225,7 @@ FinderList RefineFinders(const BandImage& image, uint32_t threshold, FinderList 
   const int count = int(finders.size());
   std::vector<char> fits(count);
   FinderFit fit(image, threshold);
-  // The first that fits changes the search for all others.
+  // The first that fits changes the search for all after it.
   int next = 0;
   for (bool anyFits = false; next < count && !anyFits; ++next)
     fits[next] = anyFits = fit.Refine(finders[next]);

@@ -20,7 +20,7 @@ struct QRFinderCandidate {
   int32_t polarity;     // CodePolarity_enum
   int32_t contrast;     // its weakest edge
   int32_t score;        // the strengths of its edges, less those of edges that should not be there
-  float growth;         // the part of the width that comes of spread ink; negative if ink lacks
+  float growth;         // the part of the width by which its own colour has spread, or below 0
   SymbolCorners corners{};  // clockwise on the screen
 };
 using FinderList = std::vector<QRFinderCandidate>;

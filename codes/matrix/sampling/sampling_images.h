@@ -26,8 +26,8 @@ struct SymbolGrid {
 
 // Grey levels, counted from the lowest of their pixel type.
 struct LevelGrid : SymbolGrid<uint16_t> {
-  int32_t lowest = 0;  // -32768 for I16
-  int32_t span = 255;  // or 65535
+  int32_t lowest = 0;  // -32768 for I16, unless limited to a bit depth
+  int32_t span = 255;  // or 65535, or what the bit depth allows
 
   int32_t level(int row, int column) const { return at(row, column) + lowest; }
   // RGB counts as the mean of its colours and HSL as its lightness. Throws kTypeNotSupported for

@@ -21,7 +21,7 @@ struct SamplingTask {
   SymbolCorners corners;
   int rows, columns;
   int32_t polarity;   // 0: the finder patterns are dark
-  int finderModules;  // the modules that are on whatever the data; thresholds leave them out
+  int finderModules;  // taken to be on whatever the data; thresholds leave so many out
   SamplingOptions options;
   // For a Data Matrix, the strength of its outline. Its clock tracks are then measured too.
   std::optional<uint32_t> dataMatrixContrast{};

@@ -12,7 +12,8 @@ struct bcrCCoderECC050140 {
   uint32_t header;            // the 19 bits that announce the level, the first one lowest
   int inputBits, outputBits;  // of one step
   // An agreeing bit adds 1 to the metric of a path, another one takes the penalty. That is about
-  // Fano's metric at the rate of errors that the level bears: 2.8, 5.5, 12.6 and 25 %.
+  // Fano's metric, for ECC 050 a harsher one, at the rate of errors that the level bears: 2.8, 5.5,
+  // 12.6 and 25 %.
   int mismatchPenalty, thresholdStep;
   std::array<uint32_t, 4> taps;  // the bits of the history whose parity is each output bit
 

@@ -134,7 +134,8 @@ std::optional<SymbolBand> MeasureBand(const Votes& votes, const StepPeak& peak) 
   return sound ? std::optional(band) : std::nullopt;
 }
 
-// The peaks of the angles up to two steps from `angle`, the strongest first.
+// The peaks of the angles up to two steps from `angle`, but not round the ends of the half turn,
+// the strongest first.
 Peaks PeaksAround(const std::vector<Peaks>& peaksByAngle, int angle) {
   Peaks merged;
   for (int at = std::max(angle - 2, 0); at <= std::min(angle + 2, kAngles - 1); ++at) {

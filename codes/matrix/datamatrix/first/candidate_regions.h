@@ -8,7 +8,7 @@
 
 struct CandidateRegion {
   RectBounds bounds;  // with a margin, inside the image
-  double aspect;      // the long side over the short one
+  double aspect;      // the symbol's long side over its short one
 };
 
 // In the raster order of their first pixels. An image that is all specks has none.

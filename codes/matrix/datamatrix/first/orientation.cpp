@@ -14,7 +14,7 @@ constexpr int kNarrowestPicture = 24, kLowestPicture = 20;
 constexpr int kLinesPerSide = 10;
 constexpr int kFewestColumns = 10, kFewestRows = 8, kMostModules = 144;
 
-// The sum of all rises and falls that end within the margins.
+// The sum of all rises and falls that end between the margins.
 int Variation(std::span<const uint8_t> line) {
   int total = 0, pending = 0;
   for (size_t i = kRectifiedMargin; i + 1 < line.size() - kRectifiedMargin; ++i) {

@@ -25,7 +25,8 @@ double ChanceOfLuck(const DataMatrixSymbolGeometry& size, const DataMatrixConten
 }
 
 // One read may try hundreds of matrices. This admits every correction without erasures (two errors
-// of a 10 x 10 have 1.7e-6), and with them all that a symbol of 14 check codewords or more allows.
+// of a 10 x 10 have 1.7e-6), and with them nearly all that a symbol of 14 check codewords or more
+// allows.
 constexpr double kMostLuck = 4e-6;
 
 // Decodes modules as they were sampled, and as their mirror images.

@@ -63,6 +63,6 @@ struct DataMatrixReadState {
   SymbolSamplingImages images;        // each attempt fills them anew
   uint32_t attempts = 0;
   bool found = false;
-  DataMatrixAttempt result;  // of the attempt that read the symbol; until then the options
+  DataMatrixAttempt result;  // of the attempt that read the symbol; until then mostly the options
   float meanLight = 0;
 };

@@ -72,7 +72,7 @@ std::array<ModuleCounts, 2> EstimateSizes(DataMatrixReadState& state, const Symb
   return sizes;
 }
 
-ModuleCounts NearestSquare(ModuleCounts size) {
+ModuleCounts SquareOfEitherCount(ModuleCounts size) {
   const bool byRows = size.columns % 2 == 1 && (size.rows % 2 == 0 || size.rows <= size.columns);
   const int side = byRows ? size.rows : size.columns;
   return {side, side};
@@ -97,7 +97,7 @@ ModuleCounts NearestRectangle(ModuleCounts size, bool anyTurn) {
 ModuleCounts Snapped(const DataMatrixReadState& state, ModuleCounts estimate) {
   constexpr int kLargestCount = 64;
   estimate = {std::min(estimate.rows, kLargestCount), std::min(estimate.columns, kLargestCount)};
-  return state.square ? NearestSquare(estimate)
+  return state.square ? SquareOfEitherCount(estimate)
                       : NearestRectangle(estimate, state.search.rotationMode == 0);
 }
 

@@ -45,7 +45,7 @@ struct FirstSide {
 bool LocateDataMatrixFromSide(DataMatrixReadState& state, const FirstSide& side, RankWindow ranks,
                               const std::atomic<uint32_t>& limit);
 
-// Both try quadrilaterals until one is read or the attempts are used up.
+// Both try quadrilaterals, at most until one is read or the attempts are used up.
 void LocateByScanLines(DataMatrixReadState& state);
 void LocateByFinderLines(DataMatrixReadState& state);
 
