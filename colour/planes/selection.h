@@ -35,7 +35,7 @@ class PlaneSelection {
   bool restricts_ = false;
 };
 
-// The pixels of a colour image that lie under a mask; all of them if it is null.
+// The part of a colour image that a mask covers; all of it if that is null.
 struct CoveredPixels {
   CoveredPixels(const GRImage_struct* image, const GRImage_struct* maskImage)
       : pixels(ColourWords(image)) {

@@ -13,7 +13,7 @@ namespace Movies {
 
 struct Description {
   int32_t width = 0, height = 0;
-  uint32_t type = OVRA_IMAGE_U8, bitDepth = 0;  // of the images that were written
+  uint32_t type = OVRA_IMAGE_U8, bitDepth = 0;  // of the images that were written, if known
   uint32_t frameCount = 0, rate = 0;
   std::string codec{};    // at most four characters
   uint32_t dataSize = 0;  // the most bytes of data that a frame may carry

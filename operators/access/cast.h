@@ -3,7 +3,7 @@
 //
 // A null destination, or the source itself, means in place; the source is written only then, and
 // stays as it was after a failure. Another destination takes the source's size and attributes
-// and at least its border. An empty `lookup` is none. Unlike other engines, these two lock their
+// and at least its border. An empty `lookup` is none. Unlike most engines, these two lock their
 // images.
 #pragma once
 

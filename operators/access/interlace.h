@@ -9,6 +9,6 @@
 // The frame covers what both fields have. A single field serves as both.
 Status InterlaceCombineImpl(GRImage_struct* frame, const GRImage_struct* even,
                             const GRImage_struct* odd);
-// An odd last row of the frame is dropped.
+// The last row of a frame of odd height is dropped.
 Status InterlaceSeparateImpl(const GRImage_struct* frame, GRImage_struct* even,
                              GRImage_struct* odd);

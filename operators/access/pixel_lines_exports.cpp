@@ -117,7 +117,7 @@ extern "C" int ovraSetRowCol(GRImage_struct* image, int32_t index, int column,
                                  ElementsAs<ValueOf<P>>(values->elements, values->count)));
     });
   };
-  // A wrong count is refused before the write lock, whose end drops what the image has learnt.
+  // A wrong count is refused before the write lock.
   return CCall(40564, {}, [&] {
     ThrowIfError(RunLocked({Read(image), NotNull(values)}, checkCount));
     return RunLocked({Write(image)}, write);

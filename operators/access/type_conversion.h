@@ -1,4 +1,3 @@
-// Bringing a working image to the pixel type that a kernel needs.
 #pragma once
 
 #include <cstdint>

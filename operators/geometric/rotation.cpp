@@ -36,7 +36,7 @@ int ExtentOf(std::initializer_list<double> corners) {
   return Saturate<int>(high - low);
 }
 
-Size EnlargedSize(Size size, float degrees) {
+Size TurnedSize(Size size, float degrees) {
   const double cosine = float(std::cos(RadiansOf(degrees)));
   const double sine = float(std::sin(RadiansOf(degrees)));
   const double w = float(size.width) * 0.5f, h = float(size.height) * 0.5f;
@@ -109,7 +109,7 @@ Status RotateImpl(const GRImage_struct* source, GRImage_struct* destination, flo
       size = {source->height, source->width};
       offset = {(source->width - size.width) / 2, (source->height - size.height) / 2};
     } else if (!exact && !keepSize) {
-      size = EnlargedSize(size, degrees);
+      size = TurnedSize(size, degrees);
       offset = {(source->width - 1) / 2 - (size.width - 1) / 2,
                 (source->height - 1) / 2 - (size.height - 1) / 2};
     }

@@ -7,7 +7,7 @@
 
 // Counter-clockwise on the screen; overlays follow, the calibration goes. An `interpolation` of 0
 // takes the nearest pixel, any other blends four and clears the alpha channel. Without `keepSize`
-// the destination grows to hold the whole picture. Fills and images are as for ShiftImpl.
+// the destination gets the size of the whole turned picture. Fills and images are as for ShiftImpl.
 //
 // 0, 180 and 360 degrees, and without `keepSize` all multiples of 90, copy pixels exactly. For
 // other angles sine and cosine have 9 bits, so a pixel may lie up to 1/256 of its distance from the

@@ -52,7 +52,7 @@ struct RotationBlend {
     const auto [a, b, c, d] = CornersOf(cell);
     if constexpr (P::kType == OVRA_IMAGE_U8) {
       return T(BlendIntegers<kRotationBits>(a, b, c, d, fx, fy));
-    } else if constexpr (sizeof(T) == 2) {  // 6 bits of each fraction are all that fit
+    } else if constexpr (sizeof(T) == 2) {  // only 6 bits of each fraction count
       return T(BlendIntegers<6, std::is_signed_v<T>>(a, b, c, d, fx >> 4, fy >> 4));
     } else if constexpr (P::kType == OVRA_IMAGE_FLOAT) {
       const double across = double{b} - a, down = double{c} - a, twist = double{d} - c - b + a;

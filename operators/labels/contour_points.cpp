@@ -10,7 +10,7 @@
 
 namespace {
 
-// A copy of the image inside a frame of zeros. A walk clears the pixels that it visits.
+// A copy of the image whose outermost pixels are 0. A walk clears the pixels that it visits.
 class CurveTracer {
  public:
   explicit CurveTracer(const_image_matrix<PixelU8> image)

@@ -27,7 +27,7 @@ struct ContourSegment {
 };
 
 // Follows the thin curves of a U8 image: first those with an end, then the loops. The outermost
-// rows and columns, single pixels and the corners of stairs are left out. A failure leaves no
-// segments. `count` may be null.
+// rows and columns, single pixels and corners between a row and a column are left out. A failure
+// leaves no segments. `count` may be null.
 Status GetPointsOnContourImpl(const GRImage_struct* image, TypedArray1D<ContourSegment>& segments,
                               uint32_t* count = nullptr);

@@ -1,4 +1,4 @@
-// Labelling: every particle of a binary image gets a number of its own.
+// Labelling: the particles of a binary image get numbers.
 #pragma once
 
 #include "frame/regions/labelled_runs.h"

@@ -1,5 +1,5 @@
 // The road of the operators that give each pixel a new value, everywhere or under a U8 mask.
-// Everything here throws.
+// Failures are thrown.
 #pragma once
 
 #include "frame/parallel.h"

@@ -1,6 +1,6 @@
-// The one road over the rows of a PixelOperationRecord. A rule sees two values of one type. A
-// constant, or what has to become a colour first, reaches it through a strip that stays in the
-// cache.
+// The road of arithmetic, comparisons and logic over the rows of a PixelOperationRecord. A rule
+// sees one value, or two of one type. A second operand that is constant, or has to become a colour
+// first, reaches it through a strip that stays in the cache.
 #pragma once
 
 #include <cstring>

@@ -5,8 +5,8 @@
 
 #include "platform/services/images/images.h"
 
-// Both ends lie inside; a reversed range is empty. On an integer image the three numbers are
-// limited to the type's range and lose their fraction, and NaN counts as 0.
+// Both ends lie inside. On an integer image the three numbers are first limited to the type's range
+// and lose their fraction, and NaN counts as 0. A range that is reversed then is empty.
 struct ThresholdRange {
   float rangeMin, rangeMax;
   float newValue;

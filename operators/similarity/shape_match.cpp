@@ -54,7 +54,7 @@ class ShapeScorer {
 
   // 1 to 1000, or nothing for a particle that does not match.
   std::optional<double> Score(const ShapeMoments& particle) const {
-    // Areas have to agree within a tenth.
+    // Areas have to differ by less than a tenth.
     if (!anyArea_ && 10 * std::abs(particle.area() - area_) >= area_) return {};
     const double distance = HuDistance(invariants_, particle.Invariants());
     if (!(distance <= limit_)) return {};

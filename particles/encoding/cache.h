@@ -1,6 +1,6 @@
 // An image keeps the particles that were last found in it, for the calls that measure them by
-// number, until its pixels are written. They are neither copied nor stored with it. An engine that
-// only needs particles makes a ParticleEncoding of its own.
+// number, until its pixels are written or it is calibrated. They are neither copied nor stored with
+// it. An engine that only needs particles makes a ParticleEncoding of its own.
 //
 // Callers hold the write lock. Failures are thrown.
 #pragma once

@@ -20,13 +20,14 @@ Sides Box(Particle& p) {
 }
 
 // The axes of an ellipse of the same area and perimeter, which is taken as pi sqrt(2 (a^2 + b^2)).
+// If no ellipse has both, they are equal.
 Sides Ellipse(Particle& p) {
   const double squares = p.perimeter() * p.perimeter() / (2 * pi * pi), product = 2 * Area(p) / pi;
   const double sum = RootOrZero(squares + product), difference = RootOrZero(squares - product);
   return {sum + difference, sum - difference};
 }
 
-// The sides of a rectangle of the same area and perimeter.
+// The sides of a rectangle of the same area and perimeter; equal if no rectangle has both.
 Sides Rectangle(Particle& p) {
   const double root = RootOrZero(p.perimeter() * p.perimeter() - 16 * Area(p));
   return {(p.perimeter() + root) / 4, (p.perimeter() - root) / 4};

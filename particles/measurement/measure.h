@@ -9,8 +9,8 @@
 #include "particles/encoding/encoding.h"
 
 // Writes a row of values for each particle into `cells`: in real-world units if the view is
-// calibrated, and else in pixels. `valid` is null, or gets 1 for each particle where the
-// calibration holds and else 0. Runs on all cores. Throws.
+// calibrated, and else in pixels. `valid` is null, or gets 0 for each particle that was measured at
+// a place where the calibration does not hold, and else 1. Runs on all cores. Throws.
 void MeasureParticles(const ParticleEncoding& encoding, const ImageCalibrationView& view,
                       std::span<const uint32_t> ids, double* cells, uint16_t* valid = nullptr);
 
@@ -20,7 +20,7 @@ void MeasureParticles(const ParticleEncoding& encoding, const ImageCalibrationVi
 // `count` may be null.
 Status CountParticlesImpl(GRImage_struct* image, bool eightConnected, int32_t* count);
 
-// Fails with kParticlesNotCounted, kBadParticleNumber or kNotCalibrated.
+// Fails with kParticlesNotCounted, kBadParticleNumber, kNotCalibrated or as ComputeMeasurement.
 Status MeasureParticleImpl(GRImage_struct* image, int32_t particle, bool calibrated, uint32_t id,
                            double& value);
 

@@ -47,7 +47,7 @@ CallerResult<ParticleMeasurementTable_struct> MeasureKeptParticles(GRImage_struc
   return table;
 }
 
-// Counts the particles and gives the list an element for each, from describe(measure).
+// Counts the particles and gives the list an element for each, from describe(context).
 template <class T>
 void ListParticles(GRImage_struct* image, bool eightConnected, bool calibrated, Array1D* list,
                    auto describe) {

@@ -17,7 +17,7 @@ struct BasicParticleRecord {
   RectBounds bounds;
 };
 
-// Both list the particles in the raster order of their first pixels. `connectivity` 0 joins a pixel
+// All list the particles in the raster order of their first pixels. `connectivity` 0 joins a pixel
 // to 4 neighbours and needs a border of 1; any other value joins it to 8 and needs a border of 2.
 // `count` is 0 after a failure.
 

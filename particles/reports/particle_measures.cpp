@@ -36,7 +36,7 @@ float MomentCircularity(const ComplexParticleReport& p) {
   return std::min(1.0f, area * area / float(std::sqrt(double(xx * yy)) * (4 * pi)));
 }
 
-// Of a shape with the particle's perimeter and calibrated area.
+// Of a shape with the particle's perimeter and calibrated area; equal if none has both.
 struct Extents {
   float longer, shorter;
 };
