@@ -63,7 +63,6 @@ Status ParticleFilter4Impl(GRImage_struct* source, GRImage_struct* destination,
     ThrowUnless(IsGrey(destination->type), kTypeNotSupported);
     ParticleEncoding encoding(source, options);
     encoding.KeepOnly(ChooseParticles(source, encoding, criteria, rejectMatches));
-    const int32_t remaining = encoding.count();
 
     PrepareDestination(source, destination);
     const bool paints =
@@ -73,6 +72,7 @@ Status ParticleFilter4Impl(GRImage_struct* source, GRImage_struct* destination,
       // Converting may have made pixels 0.
       if (source->type != destination->type) encoding = ParticleEncoding(destination, options);
     }
+    const int32_t remaining = encoding.count();
     TransferParticles(source, destination, std::move(encoding));
     if (paints) {  // last, as it cannot fail: the source may be painted over
       const ParticleRuns& particles = KeptParticleEncoding(destination).particles();

@@ -68,6 +68,8 @@ TEST(ParticleFilter, CriteriaAreAlternativesWithAnExclusiveUpperBound) {
                            Drawn({c.expected})))
         << c.name;
   }
+  EXPECT_TRUE(SamePixels(Filtered(ImageOf<PixelFloat32>({{0.25f, 0, 3}}), {}, {}),
+                         ImageOf<PixelU8>({{0, 0, 3}})));
 }
 
 TEST(ParticleFilter, ARegionCutsParticlesOrRejectsThoseThatTouchItsOutside) {

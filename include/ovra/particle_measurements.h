@@ -36,11 +36,12 @@ typedef enum ParticleMeasurement_enum {
   OVRA_PARTICLE_PERIMETER = 19, /* P */
   OVRA_PARTICLE_HULL_PERIMETER = 20,
   OVRA_PARTICLE_HOLES_PERIMETER = 21,
-  OVRA_PARTICLE_FERET_DIAMETER = 22,     /* D, between the two farthest corners */
-  OVRA_PARTICLE_ELLIPSE_MAJOR_AXIS = 23, /* of the ellipse with the same A and P */
+  OVRA_PARTICLE_FERET_DIAMETER = 22, /* D, between the two farthest corners */
+  /* Of the ellipse and the rectangle with the same A and P; equal sides where there is none. */
+  OVRA_PARTICLE_ELLIPSE_MAJOR_AXIS = 23,
   OVRA_PARTICLE_ELLIPSE_MINOR_AXIS = 24,
   OVRA_PARTICLE_FERET_ELLIPSE_MINOR_AXIS = 25, /* 4 H / (pi D) */
-  OVRA_PARTICLE_RECT_LONG_SIDE = 26,           /* of the rectangle with the same A and P */
+  OVRA_PARTICLE_RECT_LONG_SIDE = 26,
   OVRA_PARTICLE_RECT_SHORT_SIDE = 27,
   OVRA_PARTICLE_RECT_DIAGONAL = 28,
   OVRA_PARTICLE_FERET_RECT_SHORT_SIDE = 29, /* H / D */

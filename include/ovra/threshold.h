@@ -6,13 +6,14 @@
 OVRA_BEGIN
 
 /* Sets the pixels outside [minimum, maximum] to 0. Those inside become newValue when the low byte
- * of useNewValue is not 0, and keep their value otherwise. A reversed range is empty. A NaN pixel
- * becomes 0 with a new value, and stays NaN without one.
+ * of useNewValue is not 0, and keep their value otherwise. A NaN pixel becomes 0 with a new value,
+ * and stays NaN without one.
  *
- * The source is U8, I16, U16 or float. For the integer types the three numbers are limited to the
- * type's range and lose their fraction. The destination has the source's type and takes its size;
- * it may be the source. A new value other than 0 sets the bit depth of a U16 destination, and of an
- * I16 destination that has one, to the bits it needs, at least 8.
+ * The source is U8, I16, U16 or float. For the integer types the three numbers are first limited to
+ * the type's range and lose their fraction. A range that is reversed then is empty. The destination
+ * has the source's type and takes its size; it may be the source. A new value other than 0 sets the
+ * bit depth of a U16 destination, and of an I16 destination that has one, to the bits it needs, at
+ * least 8.
  *
  * An empty source is no error and empties the destination. So if the two are swapped, the picture
  * passes for one without defects.

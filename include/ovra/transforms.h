@@ -54,8 +54,8 @@ typedef struct ExtractTetragonOptions {
 OVRA_API int ovraRotate(GRImage_struct* destination, const GRImage_struct* source, float angle,
                         PixelValue fill, uint32_t method);
 
-/* The same; with `keepSize` 0 the destination grows to hold the whole picture, whose centre may be
- * half a pixel off its own, and all multiples of 90 degrees copy pixels exactly. */
+/* The same; with `keepSize` 0 the destination takes the size that holds the whole picture, whose
+ * centre may be half a pixel off its own, and all multiples of 90 degrees copy pixels exactly. */
 OVRA_API int ovraRotate2(GRImage_struct* destination, const GRImage_struct* source, float angle,
                          PixelValue fill, uint32_t method, int keepSize);
 

@@ -1,3 +1,4 @@
+#include <cerrno>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -45,6 +46,7 @@ class AviWriter final : public Writer {
   explicit AviWriter(const char* path) : file_(path, /*forWriting=*/true) {}
 
   void Begin(const Description& movie, uint32_t pictureType, uint32_t quality) override {
+    errno = 0;
     OpenEncoder(movie, pictureType, quality);
     picture_ = NewFrame(PixelFormatOf(pictureType), movie.width, movie.height);
     if (encoder_->pix_fmt != picture_->format)
@@ -53,6 +55,7 @@ class AviWriter final : public Writer {
   }
 
   void Put(const ImageInfo& picture, std::span<const uint8_t> data) override {
+    errno = 0;
     AVFrame* frame = converted_ ? converted_.get() : picture_.get();
     Checked(av_frame_make_writable(frame), kOutOfMemory);
     CopyPicture(picture, *picture_, /*toFrame=*/true);
@@ -71,6 +74,7 @@ class AviWriter final : public Writer {
   }
 
   void Finish() override {
+    errno = 0;
     if (hasHeader_) {
       Encode(nullptr);
       Checked(av_write_trailer(format_.get()), kCannotWriteFile);
