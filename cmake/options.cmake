@@ -41,7 +41,7 @@ find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 pkg_check_modules(CODECS REQUIRED IMPORTED_TARGET libpng libjpeg libtiff-4 libopenjp2 zlib)
 
-# What every C++ file of the project is compiled with.
+# What the C++ files of the project, modules apart, are compiled with.
 add_library(zr_options INTERFACE)
 target_include_directories(zr_options INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 target_link_libraries(zr_options INTERFACE

@@ -2,7 +2,6 @@
 #   *_test.cpp     the program <folder>_test
 #   *_bench.cpp    the program <folder>_bench
 #   *_peer.cpp     the program <folder>_peer, if tools/compare asks for it
-#   *_standin.cpp  nothing: testing/ builds these into modules of their own
 #   *_plugin.cpp   nothing: see modules.cmake
 #   other *.cpp    the library
 
@@ -49,7 +48,7 @@ function(subsystem folder)
   file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${folder}/*_test.cpp)
   file(GLOB_RECURSE benchmarks CONFIGURE_DEPENDS ${folder}/*_bench.cpp)
   file(GLOB_RECURSE peers CONFIGURE_DEPENDS ${folder}/*_peer.cpp)
-  list(FILTER sources EXCLUDE REGEX "_(test|bench|peer|standin|plugin)\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_(test|bench|peer|plugin)\\.cpp$")
   if(ZR_SANITIZE STREQUAL "thread")
     keep_thread_tests(tests)
   endif()

@@ -12,8 +12,8 @@ inline PointDouble OnTurnedDrawing(PointDouble pixel, double angle) {
   return {Dot(axis, pixel), -Cross(axis, pixel)};
 }
 
-// A perspective calibration unless a test changes `facts_`. Its real-world units are the pixels of
-// the corrected image.
+// Unless a test changes `facts_`, a perspective calibration whose real-world units are the pixels
+// of the corrected image.
 struct StandInCalibration : CalibrationSource {
   StandInCalibration() { facts_.kind = CalibrationKind::kPerspective; }
 

@@ -55,7 +55,7 @@ struct TargetScene {
   }
   TestImage Picture(double noise = 0) const { return Picture(RealDots(), step / 4, noise); }
 
-  // The root of the mean squared miss, in pixels, over places between the dots. `origin` is where
+  // The root of the mean squared miss, in pixels, over places among the dots. `origin` is where
   // the image's real-world origin lies on the target.
   double Miss(const GRImage_struct* image, PointDouble origin = {0, 0}) const {
     const ImageCalibrationView view(image);

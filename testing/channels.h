@@ -41,7 +41,7 @@ testing::AssertionResult ChannelsAre(const GRImage_struct* image, Reference expe
   return testing::AssertionSuccess();
 }
 
-// Half of the channels are random; the others are small or at an end of their range, so that two
+// Half of the channels are random; the others are small or at the end of some range, so that two
 // such images hold zeros, equal pixels, ties and overflows.
 inline TestImage AwkwardImage(uint32_t type, int width, int height, uint32_t seed) {
   TestImage image = RandomImage(type, width, height, seed);

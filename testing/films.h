@@ -32,7 +32,7 @@ struct FilmEllipse {
   }
 };
 
-// A smooth path within `reach` of `middle`, of up to `speed` pixels a frame.
+// A smooth path within `reach` of `middle` along each axis, of up to `speed` pixels a frame.
 inline PointDouble Wandering(int frame, PointDouble middle, double reach, double speed) {
   const double phase = frame * speed / reach;
   return middle + reach * PointDouble{std::sin(0.8 * phase), std::sin(0.6 * phase)};

@@ -61,7 +61,7 @@ TestImage ImageOf(std::initializer_list<std::initializer_list<ValueOf<P>>> rows)
 // A U8 image: '.' is 0, a digit its value, anything else `ink`.
 TestImage Drawn(std::initializer_list<std::string_view> rows, uint8_t ink = 1);
 
-// The default is what the particle functions ask for.
+// The default is the most that a particle function asks for.
 inline TestImage WithBorder(TestImage image, int border = 2) {
   ThrowIfError(ResizeBorder(image, border));
   return image;

@@ -1,4 +1,4 @@
-// Binary images with the border that the particle functions ask for.
+// Binary images with the border that some particle functions ask for.
 #pragma once
 
 #include <cmath>

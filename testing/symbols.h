@@ -33,7 +33,7 @@ struct SymbolModules {
 // No rows when the data do not fit or do not suit the symbology.
 SymbolModules EncodeSymbol(const SymbolContent& content);
 
-// Letters, digits and, if `withBytes`, runs of any bytes.
+// Runs of digits, letters, printable characters and, if `withBytes`, any bytes.
 std::string MixedText(int length, uint32_t seed, bool withBytes = true);
 
 struct SymbolScene {

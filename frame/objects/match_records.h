@@ -6,7 +6,7 @@
 #include "frame/objects/host_array.h"
 #include "ovra/match_records.h"
 
-// A match as the engines and the host hold it; the fields are those of PatternMatchRecord.
+// A match as the engines and the host hold it; PatternMatchRecord describes the fields.
 struct GWCandidate {
   GWCandidate() { corners.Resize(5); }
 

@@ -65,7 +65,7 @@ class TypedArray1D {
   Array1D* get() { return array_; }
   const Array1D* get() const { return array_; }
 
-  // New elements are zero, their nested arrays empty.
+  // New elements are those of T(), which is zero for plain ones.
   void Resize(size_t count) {
     size_t alive = size();
     if (count == alive) return;

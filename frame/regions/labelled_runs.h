@@ -1,4 +1,4 @@
-// The particles of a binary image as numbered runs of object pixels.
+// The particles of a binary image, or its gaps, as numbered runs.
 #pragma once
 
 #include <cstdint>

@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kSide = 4096;
 
-// Ten by ten contours of one kind, each in a square of 380 pixels.
+// Ten by ten contours of one kind, each in a square of 400 pixels.
 AutoROI HundredContours(uint32_t kind) {
   std::vector<TestContour> contours;
   for (int i = 0; i < 100; ++i) {

@@ -41,7 +41,7 @@ RotatedRect RectFromTopmostCorner(const ROIContour_struct* contour);
 class RotatedRectangularRegion final : public ROIContourRegion {
  public:
   struct Columns {
-    int first, last;  // first > last in a row that misses the rectangle
+    int first, last;  // none if first > last
   };
 
   // `rect` is in the form of RectFromTopmostCorner. Points and columns count from the top left

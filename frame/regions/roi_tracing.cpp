@@ -33,7 +33,7 @@ class Pen {
     LineTo({left ? run.begin : run.end - 1, run.y + rowsOn}, left);
   }
 
-  // Before crossing a gap, under it from a left end and over it from a right end.
+  // Before crossing a gap; an outline passes under it from a left end, over it from a right end.
   void EnterGap(bool left) {
     const int step = left ? -1 : 1;
     at_.x += step;

@@ -119,7 +119,7 @@ struct Plan {
 template <Extreme kExtreme, class T>
 constexpr T kNeutral = kExtreme == Extreme::kMaximum ? kBottom<T> : kTop<T>;
 
-// The last block overlaps the one before it.
+// The last block may overlap the one before it.
 template <int kLanes, Extreme kExtreme, class T>
 KERNEL_INLINE void FoldRowsInBlocks(std::span<const T* const> rows, std::span<T> out, T ceiling) {
   for (size_t next = 0; next < out.size(); next += kLanes) {
@@ -148,7 +148,7 @@ KERNEL void FoldRows(std::span<const T* const> rows, std::span<T> out, T ceiling
   FoldRowsInBlocks<1, kExtreme>(rows, out, ceiling);
 }
 
-// The latest rows of every layer.
+// The latest rows of every layer but the source.
 template <class T>
 class LayerRows {
  public:

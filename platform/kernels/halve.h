@@ -13,7 +13,8 @@ void HalveRows(Plane<const uint8_t> in, Plane<uint8_t> out, int begin, int end);
 void HalveRows(Plane<const int16_t> in, Plane<float> out, int begin, int end);
 void HalveRows(Plane<const uint16_t> in, Plane<float> out, int begin, int end);
 void HalveRows(Plane<const float> in, Plane<float> out, int begin, int end);
-// The same with an odd number of other weights, in 32768ths. It allocates.
+// The same with an odd number of other weights, in 32768ths. Sums over a row are first rounded to
+// 256ths. It allocates.
 void HalveRows(Plane<const uint8_t> in, Plane<uint8_t> out, std::span<const int16_t> taps,
                int begin, int end);
 

@@ -1,4 +1,4 @@
-// Pixel kernels are plain loops that the compiler vectorises once for each processor level.
+// Most pixel kernels are plain loops that the compiler vectorises once for each processor level.
 // A kernel is single-threaded, keeps no state and gives the same bits on every level.
 #pragma once
 
@@ -65,7 +65,7 @@ KERNEL_INLINE void MapBlock(Out* out, const Rule& rule, In*... in) {
   LANES_ROLLED for (int x = 0; x < kLanes; ++x) out[x] = rule(in[x]...);
 }
 
-// Rows of at least kLanes pixels. The last block overlaps the one before it, so it is worked out
+// Rows of at least kLanes pixels. The last block may overlap the one before it, so it is worked out
 // first, while an input that is also the output still has its pixels.
 template <int kLanes, class Out, class Rule, class... In>
 KERNEL_INLINE void MapInBlocks(Plane<Out> out, const Rule& rule, Plane<In>... in) {

@@ -60,7 +60,7 @@ KERNEL_INLINE void TransposeSquare(Plane<const T> in, Plane<T> out, int left, in
 
 // Tiles pass through a buffer, so that the bytes of a cache line are written together: the rows of
 // an image whose step is a power of two would push each other out of the cache. The last tile of a
-// row or column overlaps the one before it.
+// row or column may overlap the one before it.
 template <int kTile, class T>
 KERNEL_INLINE void TransposeInTiles(Plane<const T> in, Plane<T> out) {
   constexpr int kSide = sizeof(Bytes) / sizeof(T);

@@ -63,7 +63,7 @@ KERNEL_INLINE constexpr T Saturate(From value) {
 }
 
 // The low bits of the truncated value as a 32-bit (signed T) or 64-bit integer; 0 where that has
-// none.
+// none, and for its lowest.
 template <std::integral T, std::floating_point From>
 KERNEL_INLINE T Wrapped(From value) {
   using Whole = std::conditional_t<std::is_signed_v<T>, int32_t, int64_t>;

@@ -36,7 +36,7 @@ std::vector<WindowTap<Weight>> TapsOf(Plane<const Given> weights, std::ptrdiff_t
 
 namespace kernel_detail {
 
-// A block's sums stay in registers over all taps. The last block overlaps the one before it.
+// A block's sums stay in registers over all taps. The last block may overlap the one before it.
 template <int kLanes, class In, class Out, class Sum, class Add, class Finish>
 KERNEL_INLINE void FoldInBlocks(Plane<const In> in, Plane<Out> out,
                                 std::span<const WindowTap<Sum>> taps, Sum start, Add add,

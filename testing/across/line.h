@@ -103,7 +103,7 @@ class ProductionLine {
     Must(TrainNeighbours(classifier_));
   }
 
-  // Each shows the part at another place and angle.
+  // The number decides on the place and angle of the part.
   static TestImage Frame(int number) {
     return BracketScene(
         88, 80, {{{44 + number % 3 * 0.7, 40 - number % 4 * 0.6}, number % 8 * 4.0, 0.3}}, number);

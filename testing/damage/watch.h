@@ -1,5 +1,5 @@
-// Ends the program, naming the case at hand, when that crashes, runs without end or, under the
-// address sanitizer, asks for memory out of all proportion. For one file of a program.
+// Ends the program, naming the case at hand, when that runs without end or, under the address
+// sanitizer, crashes or asks for memory out of all proportion. For one file of a program.
 #pragma once
 
 #include <dlfcn.h>

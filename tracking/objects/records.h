@@ -13,7 +13,7 @@ namespace Tracking {
 inline constexpr int kFewestBins = 2, kMostBins = 256, kPerfectScore = 1000;
 inline constexpr int kSmallestObject = 10;  // pixels across
 
-// Both histograms sum to 1. RGB counts as HSL.
+// Each histogram sums to 1; a candidate may lack the background. RGB counts as HSL.
 struct HistogramModel {
   std::vector<double> object, background;
   double weightSum = 0;

@@ -18,7 +18,7 @@
 namespace Tracking {
 
 // What the next step does to all objects. Stored in files: the values are fixed. They name the
-// tracker, too, so only two of them are possible at a time.
+// tracker, too, so only two changes are possible at a time.
 enum class PendingChange : int32_t {
   kNone,
   kMeanShiftBins,

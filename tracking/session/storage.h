@@ -7,7 +7,7 @@
 namespace Tracking {
 
 struct StoredSession {
-  // A load refuses whatever a session cannot have become.
+  // A load refuses sizes, positions and options that no session has.
   void Exchange(PropertyExchange& exchange);
 
   TrackingSessionData data;

@@ -31,7 +31,8 @@ struct DesktopState {
   EventCallback callback;
 };
 
-// Holds the mutex over the state for a scope. No image lock is waited for meanwhile.
+// Holds the mutex over the state for a scope, except while it waits for the screen or the user. No
+// image lock is waited for under it.
 class Desktop {
  public:
   Desktop();

@@ -46,7 +46,7 @@ namespace zrlumwnd {
 // These throw. The copy of an image has its pixels, bit depth and overlay; it takes the lock
 // itself.
 Display_struct::Image CopyForDisplay(const GRImage_struct* image);
-// The memory of a copy that is no longer shown waits for the next one, until this is called.
+// The memory of a copy that is no longer shown may wait for the next one, until this is called.
 void ReleaseSpareImages();
 Display_struct::Element CopyOf(const ROIContour_struct* contour);
 // The elements as a region, and the other way round; null leaves none.

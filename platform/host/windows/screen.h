@@ -43,7 +43,7 @@ class Screen {
   // Makes the pane if it is new, and returns its handle. Pixels are 0x00RRGGBB.
   virtual uint64_t Show(int pane, const PaneFrame& frame, Plane<const uint32_t> pixels) = 0;
   virtual void Close(int pane) = 0;
-  // Appends what has come in, without waiting. False when the connection is lost.
+  // Appends what has come in, without waiting for more. False when the connection is lost.
   virtual bool Receive(std::vector<ScreenInput>& inputs) = 0;
   // Becomes readable when Receive, having had nothing, may have something.
   virtual int Descriptor() const = 0;

@@ -27,7 +27,7 @@ struct View {
   bool hasScrollBars;
 };
 
-// Holds copies of all that it needs, so it runs without the mutex. It makes its argument RGB32.
+// Holds all that it needs, so it runs without the mutex. It makes its argument RGB32.
 using PanePainter = std::function<void(GRImage_struct*)>;
 PanePainter PainterOf(const Window& window, RGB_struct toolColour);
 PanePainter PainterOf(const ToolWindow& tools);

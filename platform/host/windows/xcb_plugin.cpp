@@ -133,7 +133,7 @@ class XcbScreen final : public Screen {
       xcb_configure_window(x_, pane.window, XCB_CONFIG_WINDOW_STACK_MODE, &above);
   }
 
-  // In bands that every server takes as one request.
+  // In bands that the usual servers take as one request.
   void Put(xcb_window_t window, Plane<const uint32_t> pixels) {
     constexpr int kBandPixels = 60000;
     if (pixels.empty()) return;

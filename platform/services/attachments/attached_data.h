@@ -58,7 +58,7 @@ AttachedObject PrepareToAttach(GRImage_struct* image, const GUID& classId,
 // References to all objects, to be used outside the mutex.
 AttachedObjects ObjectsOf(const ImageAttachments& attachments);
 
-// Calls body(object) outside the mutex, one by one: this needs no memory, so it cannot fail.
+// Calls body(object) outside the mutex, one by one, which needs no memory.
 template <class Body>
 void ForEachObject(const ImageAttachments& attachments, const Body& body) {
   for (size_t i = 0;; ++i) {

@@ -1,7 +1,7 @@
 // What an image carries besides its pixels: learnt objects, the overlay and custom data.
 //
 // This is the side that the image object sees. The library uses extra_info.h, custom_data.h and
-// overlays.h. An image that carries nothing pays neither an allocation nor a mutex.
+// overlays.h. An image that carries nothing rarely pays an allocation or a mutex.
 #pragma once
 
 #include <atomic>
@@ -77,8 +77,8 @@ class ImageAttachments {
   // that was given up ends as after a success.
   void Restore();
 
-  // Both run `body` under the mutex, so it must not call back. Inspect leaves the call out when
-  // nothing was ever attached.
+  // Both run `body` under the mutex, so it must not call back. Inspect leaves the call out unless
+  // HasData().
   void Inspect(FunctionRef<void(const AttachedData&)> body) const;
   void Edit(FunctionRef<void(AttachedData&)> body);
   bool HasData() const { return data_.load(std::memory_order_acquire) != nullptr; }
@@ -102,7 +102,7 @@ class ImageAttachments {
 
   GRImage_struct* owner_;
   mutable std::mutex mutex_;
-  std::atomic<AttachedData*> data_ = nullptr;  // owned; made by the first Edit
+  std::atomic<AttachedData*> data_ = nullptr;  // owned; made by Edit
   std::atomic<bool> pixelsWritten_ = false, infoWritten_ = false, heldByExtension_ = false;
   Original original_ = Original::kGone;
   AttachedData* kept_ = nullptr;  // owned

@@ -1,4 +1,4 @@
-// The pixel formats of MIPI CSI-2 cameras.
+// Pixel formats of MIPI CSI-2 cameras.
 #include <cstring>
 #include <numeric>
 #include <type_traits>

@@ -46,7 +46,7 @@ class Registrar final : public IExtraInfoClassRegistrar {
   Factories factories_;
 };
 
-// Never destroyed: classes are revoked while the library is unloaded.
+// Never destroyed: classes are still revoked while the process ends.
 Registrar& TheRegistrar() { return Immortal<Registrar>(); }
 
 }  // namespace

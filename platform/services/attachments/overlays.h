@@ -23,7 +23,7 @@ inline Status AddOverlayItem(GRImage_struct* image, OverlayItem item, std::strin
   return AddOverlayItems(image, {&item, 1}, group);
 }
 
-// Colours are opaque whatever their alpha. Line widths are in pixels, and 0 counts as 1.
+// The alpha of `colour` has no effect. Line widths are in pixels, and 0 counts as 1.
 Status OverlayLine(GRImage_struct* image, Point_struct from, Point_struct to, RGB_struct colour,
                    uint32_t width = 1, std::string_view group = {});
 // These three join the points in their order, and leave the ends open.
@@ -89,8 +89,8 @@ Status ScaleImOverlays(GRImage_struct* image, double xFactor, double yFactor);
 Status CopyAllImageOverlays(const GRImage_struct* source, GRImage_struct* destination);
 Status ShiftAndDuplicateImOverlays(const GRImage_struct* source, GRImage_struct* destination,
                                    Point_struct shift);
-// Counter-clockwise on the screen. The destination's centre plus the offset is the source
-// position that the image turns about.
+// Counter-clockwise on the screen. The destination's centre plus the offset is, to half a pixel,
+// the source position that the image turns about.
 Status RotateAndDuplicateImOverlays(const GRImage_struct* source, GRImage_struct* destination,
                                     float degrees, bool keepSize, int xOffset, int yOffset);
 // Axis 0 exchanges top and bottom, 1 left and right, 2 both; 3 is the diagonal through the top

@@ -1,4 +1,4 @@
-// Puts one value onto the pixels of an image: all that is drawn, except bitmaps and symbols.
+// Puts one value onto the pixels of an image: all that is drawn, except bitmaps.
 #pragma once
 
 #include <span>

@@ -32,7 +32,7 @@ struct OwnHeader {
 };
 static_assert(sizeof(OwnHeader) == 40);
 
-// Any other private chunk of a PNG.
+// Any other chunk of a PNG whose name begins with zr.
 struct Chunk {
   std::string name;
   Bytes content;

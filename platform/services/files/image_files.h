@@ -1,9 +1,10 @@
 // Image files and their in-memory forms: BMP, TIFF, JPEG, PNG, JPEG 2000, and the container, a PNG
 // whose private chunks hold the exact pixel type and what is attached to an image.
 //
-// Callers hold the locks. A failed read leaves the image as it was, a failed write the file.
-// Readers go by content, never by the name: kCannotReadFile, kBadFileFormat for what is no image
-// or is damaged, kBadFilePixelDepth. Writers: kTypeNotSupported, kNoPixels, kCannotWriteFile.
+// Callers hold the locks. A failed read leaves the image as it was, and a failed write the file,
+// unless the disk fails. Readers go by content, never by the name: kCannotReadFile, kBadFileFormat
+// for what is no image or is damaged, kBadFilePixelDepth. Writers: kTypeNotSupported, kNoPixels,
+// kCannotWriteFile.
 #pragma once
 
 #include <cstdint>
@@ -67,7 +68,7 @@ Status WriteImageAndDescriptorInfo(const char* path, const GRImage_struct* image
                                    std::span<const uint8_t> descriptor);
 
 // These give the image the file's type and attributes and keep only its border. They take ordinary
-// image files too, which bring no attributes.
+// image files too, which bring no attributes but perhaps a bit depth.
 Status ReadImageAndLumenoInfo(GRImage_struct* image, const char* path,
                               std::vector<PaletteEntry_struct>* palette = nullptr);
 Status ReadImageAndDescriptorInfo(const char* path, GRImage_struct* image,

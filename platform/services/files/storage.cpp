@@ -29,7 +29,7 @@ class Descriptor {
   Descriptor(const Descriptor&) = delete;
 
   operator int() const { return number_; }
-  // Network file systems report a full disk only here.
+  // Network file systems may report a full disk only here.
   bool Close() { return number_ < 0 || close(std::exchange(number_, -1)) == 0; }
 
  private:

@@ -79,7 +79,8 @@ constexpr bool HasBitDepth(uint32_t type) {
   return IsOneOf<PixelI16, PixelU16, PixelFloat32, PixelRGBU64>(type);
 }
 
-// Gives the image a type and size for a caller that then writes every pixel. The border stays.
+// Gives the image a type and size for a caller that then writes every pixel. The border keeps its
+// width.
 inline void ShapeForWriting(GRImage_struct* image, uint32_t type, int width, int height) {
   ImageObject& object = ObjectOf(image);
   object.Reshape(type, width, height, object.border, NewPixels::kOverwritten);

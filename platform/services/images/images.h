@@ -22,7 +22,7 @@ Status GW_GWDTToGRImage(const GW_GRImage_struct* reference, GRImage_struct** ima
 Status NewImage(GRImage_struct** out, uint32_t type, int width, int height, int border);
 // For a caller of the library; comes locked for writing.
 Status NewPublicImage(GRImage_struct** out, uint32_t type, int width, int height, int border);
-// Scratch for one call on one thread: never listed, and locking it does nothing.
+// Scratch: never listed, and locking it does nothing.
 Status NewUnlockableImage(GRImage_struct** out, uint32_t type, int width, int height, int border);
 // Null is allowed. Either function frees an image of any kind.
 Status DisposeImage(GRImage_struct* image);
@@ -57,9 +57,9 @@ Status GetConstImagePixel(const GRImage_struct* image, int x, int y, const void*
 // Pixel (0, 0) for writing: what was learnt from the old pixels goes when the write lock ends.
 void* BeginPixelWrite(GRImage_struct* image);
 
+Status CopyAttributes(const GRImage_struct* source, GRImage_struct* destination);
 // The destination takes the source's size and keeps its type, border and attributes.
 Status CopyImagePixels(const GRImage_struct* source, GRImage_struct* destination);
-Status CopyAttributes(const GRImage_struct* source, GRImage_struct* destination);
 // Type, size, pixels and attributes, and the wider of the two borders.
 Status DuplicateImage(const GRImage_struct* source, GRImage_struct* destination);
 // An image that a call holds for writing is again what it was if the call ends for want of memory.

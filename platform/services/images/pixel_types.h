@@ -102,7 +102,7 @@ void ForPixelSize(uint32_t type, Body&& body) {
   throw kTypeNotSupported;
 }
 
-// Views are valid until the image's size, type or border change. P is not checked.
+// Views are valid until the image's size, type or border change or it is swapped. P is not checked.
 template <class P>
 const_image_matrix<P> PixelsOf(const ImageInfo* image) {
   return {static_cast<const ValueOf<P>*>(image->pixels), image->pixelsPerLine, image->width,

@@ -1,4 +1,4 @@
-// Images that live for one call, and what lets a destination be one of the sources.
+// Scratch images, and what lets a destination be one of the sources.
 #pragma once
 
 #include <optional>

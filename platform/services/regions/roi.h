@@ -20,7 +20,7 @@ struct ROIContour_struct {
   int32_t* words;        // an AllocateMemory block, or null
   ROIContour_struct* next;
   RGB_struct colour;
-  uint32_t id;  // within its region; never 0 ("none") or 0xFFFFFFFF ("all") there
+  uint32_t id;  // within its region; 0 stands for none, 0xFFFFFFFF for all
 };
 static_assert(sizeof(ROIContour_struct) == 48);
 

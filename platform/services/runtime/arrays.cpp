@@ -111,7 +111,7 @@ Status FitHostBlock(auto& array, uint64_t bytes) {
   return array.storage ? kSuccess : kOutOfMemory;
 }
 
-// Grows by at least a half, so that appending one by one takes linear time.
+// Grows by at least a half if it can, so that appending one by one takes linear time.
 Status FitOwnBlock(auto& array, uint64_t bytes) {
   if (bytes == 0) {
     array.capacity = 0;

@@ -1,5 +1,5 @@
 // Untyped arrays whose storage is their own, a C caller's buffer or a block of the host.
-// Library code uses them through frame/objects/typed_array.h.
+// Most library code uses them through frame/objects/typed_array.h.
 #pragma once
 
 #include <cstdint>

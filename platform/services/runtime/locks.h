@@ -45,7 +45,7 @@ Status WithImagesLocked(std::initializer_list<ImageLockEntry> images, Body&& bod
 
 struct LockableTraits {
   KindFn kind;
-  bool scratch = false;  // belongs to one thread: locking it succeeds and keeps nothing
+  bool scratch = false;  // locking it succeeds and keeps nothing
   // Runs when the outermost write hold ends, while the object is still held.
   void (*afterWrite)(void* object, Status outcome) = nullptr;
   // Runs when it begins, under a mutex of the registry: it must be brief and take no lock.
