@@ -57,6 +57,7 @@ TEST(EdgeTool, FollowsEveryKindOfContour) {
            {{OVRA_CONTOUR_RECT, {10, 10, 50, 30}}, {19.5, 80.5}, 10, 30},
            {{OVRA_CONTOUR_ROTATED_RECT, {10, 10, 50, 30, 180000}}, {20.5, 79.5}, 30, 10},
            {{OVRA_CONTOUR_POLYLINE, {20, 5, 40, 5, 40, 5, 40, 15, 20, 15}}, {9.5, 40.5}, 5, 15},
+           {{OVRA_CONTOUR_POLYLINE, {20, 5, 80, 5, 20, 15}}, {9.5, 111.2}, 5, 13.4f},
            {{OVRA_CONTOUR_OPEN_PATH, {20, 5, 40, 5, 45, 10, 20, 10}}, {9.5, 42.57}, 5, 10},
            {{OVRA_CONTOUR_CLOSED_PATH, {20, 5, 40, 5, 40, 9, 20, 9, 20, 5}}, {10.5, 35.5}, 5, 9},
            {{OVRA_CONTOUR_OVAL, {10, 10, 51, 51}}, {32.9, 94.7}, 10, 50},
@@ -87,13 +88,16 @@ TEST(EdgeTool, ReportsByProcess) {
   HostArray<EdgeInfo> edges;
   HostArray<double> profile;
   HostError error;
-  for (uint32_t process = 0; process < 4; ++process) {
+  HostRegion pieces(RegionOf({{OVRA_CONTOUR_POLYLINE, {-3, 2, 15, 2, 45, 2, 49, 2}}}));
+  for (uint32_t i = 0; i < 8; ++i) {
+    const uint32_t process = i % 4;
     uint32_t converted = 0;
-    GW_EdgeTool_v3(image.ref(), line, nullptr, process, edges, &converted, profile, &error);
+    GW_EdgeTool_v3(image.ref(), i < 4 ? line : pieces, nullptr, process, edges, &converted, profile,
+                   &error);
     std::vector<double> reported;
     for (const EdgeInfo& edge : edges.elements())
       reported.insert(reported.end(), {edge.strength, edge.noise});
-    EXPECT_EQ(reported, strengthsAndNoises[process]);
+    EXPECT_EQ(reported, strengthsAndNoises[process]) << i;
     EXPECT_EQ(converted, 1u);
     EXPECT_EQ(profile.elements().at(13), 20) << "counted from the start that was asked for";
   }

@@ -60,7 +60,9 @@ class PiecewiseSearch {
   void AddSegment(PointFloat start, PointFloat end) {
     if (start == end) return;
     search_.FindEdges(image_, SearchSegment::Between(start, end), {.measureNoise = true});
-    Append(search_.covered.length, RealLengthOfSegment());
+    PointConverter convert{search_.calibration};
+    Append(SegmentLength(start, end),
+           SegmentLength(convert.ToRealWorld(start), convert.ToRealWorld(end)));
   }
 
   void AddArc(const Annulus& annulus, int32_t radius, bool reverse) {
@@ -75,6 +77,7 @@ class PiecewiseSearch {
     search_.edges.swap(edges_);
     search_.calibratedEdges.swap(calibratedEdges_);
     search_.startOffset = startOffset_;
+    search_.noise = noise_;
     search_.conversionOk = conversionOk_;
   }
 
@@ -85,6 +88,13 @@ class PiecewiseSearch {
   }
 
   void Append(double length, double realLength) {
+    // The search knows only the noise on its own piece.
+    if (search_.edges.empty()) {
+      noise_ = std::max(noise_, search_.noise);
+    } else {
+      search_.edges[0].noise = std::max(search_.edges[0].noise, noise_);
+      noise_ = search_.noise;
+    }
     const std::vector<float>& values = search_.derivative;
     if (values.size() >= 2) {
       if (derivative_.size() == 1) startOffset_ = float(walked_) + search_.startOffset;
@@ -97,27 +107,22 @@ class PiecewiseSearch {
     realWalked_ += realLength;
   }
 
-  // Both are 0 where the calibration does not hold.
-  double RealLengthOfSegment() const {
-    PointConverter convert{search_.calibration};
-    LineFloat segment{search_.covered.start, search_.covered.end};
-    if (ConvertsEachPoint(search_.calibration) && !search_.derivative.empty())
-      segment = convert.FromCorrected(segment);
-    const float length =
-        SegmentLength(convert.ToRealWorld(segment.start), convert.ToRealWorld(segment.end));
-    return convert.allValid ? length : 0;
-  }
+  // The sum of short chords, each lengthened to its arc: a slanted camera turns the circle into an
+  // ellipse.
   double RealLengthOfArc(const Annulus& annulus, int32_t radius) const {
+    if (!search_.calibration.IsCalibrated()) return 0;
+    constexpr double kDegreesPerChord = 5;
+    const double sweep = SweepOf(annulus.startAngle, annulus.endAngle);
+    const int chords = int(std::ceil(sweep / kDegreesPerChord));
     PointConverter convert{search_.calibration};
-    const PointDouble centre = ToDouble(convert.ToRealWorld(FloatPoint(annulus.centre)));
-    const auto towards = [&](double degrees) {
-      return ToDouble(convert.ToRealWorld(PointOnCircle(annulus.centre, radius, degrees))) - centre;
+    const auto end = [&](int chord) {
+      const double degrees = annulus.startAngle + sweep * chord / chords;
+      return convert.ToRealWorld(PointOnCircle(annulus.centre, radius, degrees));
     };
-    const PointDouble from = towards(annulus.startAngle), to = towards(annulus.endAngle);
-    const double angle = std::abs(std::atan2(Cross(from, to), Dot(from, to)));
-    const bool isReflex = SweepOf(annulus.startAngle, annulus.endAngle) > 180;
-    if (!convert.allValid) return 0;
-    return (isReflex ? kTwoPi - angle : angle) * PointLength(from);
+    double length = 0;
+    for (int i = 0; i < chords; ++i) length += SegmentLength(end(i), end(i + 1));
+    const double half = ToRadians(sweep / chords) / 2;
+    return length * half / std::sin(half);
   }
 
   EdgeSearch& search_;
@@ -125,6 +130,7 @@ class PiecewiseSearch {
   std::vector<EdgeRecord> edges_, calibratedEdges_;
   std::vector<float> derivative_{0};
   float startOffset_ = 0;
+  double noise_ = 0;  // since the last edge
   bool conversionOk_ = true;
   double walked_ = 0, realWalked_ = 0;
 };

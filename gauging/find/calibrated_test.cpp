@@ -174,6 +174,36 @@ TEST_P(LearntCalibration, GaugesABar) {
   }
 }
 
+TEST_P(LearntCalibration, PositionsRunOnFromPieceToPiece) {
+  const TestImage image = SceneOf(HalfPlaneDepth(middle_, 35));
+  std::vector<PointDouble> frame{{80, 60}, {240, 60}, {240, 180}, {80, 180}, {80, 60}}, ring;
+  for (int degrees = 0; degrees <= 180; ++degrees)
+    ring.push_back(PointDouble{160, 120} + 90 * ScreenDirection(degrees));
+  for (int degrees = 180; degrees >= 0; --degrees)
+    ring.push_back(PointDouble{160, 120} + 40 * ScreenDirection(degrees));
+  const std::pair<TestContour, std::vector<PointDouble>> paths[] = {
+      {{OVRA_CONTOUR_RECT, {80, 60, 240, 180}}, frame},
+      {{OVRA_CONTOUR_ANNULUS, {160, 120, 40, 90, 0, 180000}}, ring}};
+  for (const auto& [contour, corners] : paths) {
+    const auto list = Owned(ovraEdgeTool3(image, RegionOf({contour}), OVRA_PROCESS_ALL, nullptr));
+    ASSERT_EQ(list->edgeCount, 2u);
+    const PointDouble last = ToDouble(list->edges[1].point);
+    double walked = 0, realWalked = 0;
+    for (size_t i = 1;; ++i) {
+      ASSERT_LT(i, corners.size());
+      const double toLast = PointLength(last - corners[i - 1]);
+      const double side = PointLength(corners[i] - corners[i - 1]);
+      const bool isReached = toLast + PointLength(corners[i] - last) < side + 0.05 && i > 1;
+      const PointDouble end = isReached ? last : corners[i];
+      walked += isReached ? toLast : side;
+      realWalked += PointLength(RealWorldOf(image, end) - RealWorldOf(image, corners[i - 1]));
+      if (isReached) break;
+    }
+    EXPECT_NEAR(list->edges[1].position, walked, 1);
+    EXPECT_NEAR(list->edges[1].realWorldPosition, realWalked, 0.4);
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(LensAndOrientation, LearntCalibration,
                          testing::Combine(testing::Bool(), testing::Values(0u, 1u)));
 
