@@ -100,7 +100,9 @@ Status ParallelRake(const GRImage_struct* image, const ROI_struct* roi,
   return RunRake(image, roi, settings, /*directionCount=*/4, lines, [&] {
     const RakeFrame frame = ComputeRakeFrame(roi, settings.direction, settings.step);
     EdgeSearchSettings model = SearchSettingsOf(image, settings);
-    if (settings.process == OVRA_PROCESS_FIRST) model.searchMode = kStopAtFirstEdge;
+    // Faster, but it takes a ripple on a blurred edge's slope for an edge of the other polarity.
+    if (settings.process == OVRA_PROCESS_FIRST && model.polarity == OVRA_POLARITY_ALL)
+      model.searchMode = kStopAtFirstEdge;
     const auto lineAt = [&](uint32_t i) { return frame.Line(i); };
     SearchLines(image, model, settings.process, settings.measureNoise, frame.LineCount(), lineAt,
                 lines);

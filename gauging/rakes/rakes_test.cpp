@@ -67,6 +67,17 @@ TEST(Rake, ReportsThePathsWithEdges) {
   EXPECT_TRUE(first.elements().empty() && last.elements().empty() && lines.elements().empty());
 }
 
+// Noise ripples the long slope of the falling edge before it.
+TEST(Rake, TheFirstRisingEdgeIsNoRippleOfAFallingOne) {
+  const auto gap = [](PointDouble p) { return (std::abs(p.x - 80) - 30) / 5; };
+  const TestImage image = EdgeScene(160, 200, gap, 1, /*noise=*/4);
+  const EdgeOptions rising{OVRA_POLARITY_RISING, 5, 3, 20, 1, 0};
+  const AutoROI box = RegionOf({{OVRA_CONTOUR_RECT, {10, 10, 150, 190}}});
+  const auto rake = Owned(ovraRake2(image, box, 0, OVRA_PROCESS_FIRST, 2, &rising));
+  ASSERT_EQ(rake->firstEdgeCount, 91u);
+  for (const EdgeInfo& edge : std::span(rake->firstEdges, 91)) EXPECT_NEAR(edge.point.x, 110, 10);
+}
+
 TEST(Rake, SpokesAndArcsStayInTheirSector) {
   const PointDouble centre{50, 50};
   const auto angleOf = [&](PointFloat p) { return ToDegrees(std::atan2(50 - p.y, p.x - 50)); };

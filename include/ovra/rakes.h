@@ -2,8 +2,9 @@
  * over a rectangle, or spokes or arcs over an annulus. The first contour of the region counts.
  *
  * `process` is an EdgeProcessType, and NULL options are the defaults. `noProfile` leaves the
- * profiles out, which is faster. Regions out of all proportion to the image are refused. Release a
- * result with ovraDispose; its lists without elements are NULL. */
+ * profiles out, which is faster; a rake for the first edge of either polarity then misses one whose
+ * slope the region's side cuts off. Regions out of all proportion to the image are refused. Release
+ * a result with ovraDispose; its lists without elements are NULL. */
 #pragma once
 
 #include "ovra/edge_tool.h"
