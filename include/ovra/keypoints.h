@@ -50,8 +50,9 @@ typedef struct CornerDetectionOptions_struct {
   double threshold;
 } CornerDetectionOptions_struct;
 
-/* The local maxima of a measure, between pixels and in any number. Neighbours of equal measure are
- * all reported, so a corner in a drawn image can come several times.
+/* The local maxima of a measure, between pixels and in any number. Those of a chessboard lie some
+ * 0.8 pixel beside its corners. Neighbours of equal measure are all reported, so a corner in a
+ * drawn image can come several times.
  *
  * They are found, and get their strength, on the image halved `pyramidLevels` times, and are then
  * followed down to full size. The image's shorter side is not halved below 16 pixels; a negative
