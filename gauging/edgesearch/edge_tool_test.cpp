@@ -63,6 +63,7 @@ TEST(EdgeTool, FollowsEveryKindOfContour) {
            {{OVRA_CONTOUR_OVAL, {10, 10, 51, 51}}, {32.9, 94.7}, 10, 50},
            {{OVRA_CONTOUR_ANNULUS, {30, 30, 10, 20, 0, 180000}}, {31.9, 88.0}, 10, 10},
            {{OVRA_CONTOUR_ANNULUS, {30, 30, 20, 20, 180000, 0}}, {30.9}, 50, 50},
+           {{OVRA_CONTOUR_ANNULUS, {30, 30, 20, 20, -340967, -1060967}}, {25.8, 87.6}, 10, 50},
        }) {
     SCOPED_TRACE(c.contour.kind);
     const AutoROI roi = RegionOf({c.contour});

@@ -29,7 +29,7 @@ int MarginOf(const EdgeSearch& search) {
 // Counter-clockwise, in (0, 360].
 double SweepOf(double startAngle, double endAngle) {
   const double sweep = WithinOneTurn(endAngle - startAngle);
-  return sweep == 0 ? 360 : sweep;
+  return sweep < kSameAngle || sweep > 360 - kSameAngle ? 360 : sweep;
 }
 
 PointFloat PointOnCircle(Point_struct centre, double radius, double degrees) {

@@ -22,7 +22,7 @@ AnnulusUnwrapGeometry::AnnulusUnwrapGeometry(const Annulus& annulus, uint32_t or
     if (endAngle - startAngle > 360) endAngle -= 360;  // their signs differ
   }
   // Two turns always do, unless the angles are so large that a turn is lost in them.
-  for (int turn = 0; turn < 2 && endAngle <= startAngle; ++turn) endAngle += 360;
+  for (int turn = 0; turn < 2 && endAngle - startAngle < kSameAngle; ++turn) endAngle += 360;
 
   const double inner = annulus.innerRadius, outer = annulus.outerRadius;
   const double length = (inner + outer) * (endAngle - startAngle) * pi / 360;

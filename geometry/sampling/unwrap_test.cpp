@@ -19,7 +19,8 @@ TEST(Unwrap, ColumnsFollowTheArcAndRowsTheRadius) {
     int columns;
   };
   for (const Case& c :
-       {Case{0, 90, 90, 23}, Case{350, 10, 20, 5}, Case{0, 720, 360, 94}, Case{-90, 300, 30, 7}}) {
+       {Case{0, 90, 90, 23}, Case{350, 10, 20, 5}, Case{0, 720, 360, 94}, Case{-90, 300, 30, 7},
+        Case{99.224, 819.224, 360, 94}, Case{-144.621, -504.621, 360, 94}}) {
     for (const uint32_t outwards : {0, 1}) {
       TestImage strip(OVRA_IMAGE_FLOAT);
       ASSERT_EQ(UnwrapImageImpl(source, strip, {{30, 25}, 10, 20, c.start, c.end}, outwards, 1,

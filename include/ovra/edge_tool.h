@@ -69,7 +69,7 @@ typedef struct PathEdgeList {
 /* Searches along the first contour of the region, of any kind but a point. Rectangles run
  * clockwise from their top left corner, on the right and below along the first pixels outside;
  * ovals counter-clockwise from their right end. An annulus runs along its outer arc from the start
- * angle to the end angle, inwards, back along its inner arc and, unless it is a full ring,
+ * angle to the end angle, inwards, back along its inner arc and, unless both angles are equal,
  * outwards; with equal radii it is one arc. On ovals and full rings, positions count from a pixel
  * before the start. `process` is an EdgeProcessType. Release the list with ovraDispose. */
 OVRA_API PathEdgeList* ovraEdgeTool4(const GRImage_struct* image, const ROI_struct* roi,

@@ -19,6 +19,10 @@ inline constexpr double kDecimalPi = 3.14159265359;
 inline constexpr double kDecimalThreeHalvesPi = 4.712388980385;
 inline constexpr double kDecimalTwoPi = 6.28318530718;
 
+// Degrees: angles that differ by less are the same. Two that lie whole turns apart miss each other
+// by a rounding error if they have fractions; regions store thousandths.
+inline constexpr double kSameAngle = 1e-6;
+
 // Into [0, 360]: a tiny negative angle rounds up to the full turn.
 template <std::floating_point Real>
 Real WithinOneTurn(Real degrees) {
