@@ -101,7 +101,7 @@ typedef struct MatchPatternAdvancedOptions_struct {
  * places them right.
  *
  * An angle range that passes 0 is written (-10, 10) or (350, 370); (350, 10) finds nothing. One of
- * 360 degrees or more allows all angles. */
+ * 360 degrees or more allows all angles, and one of a single angle those up to 6 degrees away. */
 OVRA_API PatternMatchRecord* ovraMatchPattern2(const GRImage_struct* image,
                                                const GRImage_struct* templateImage,
                                                const MatchPatternOptions_struct* options,

@@ -51,9 +51,15 @@ inline bool IsUnturned(RotationAngleRange range) {
   return std::abs(range.lower) < FLT_EPSILON && std::abs(range.upper) < FLT_EPSILON;
 }
 
-// Of degrees and ranges within one turn. A range that does not rise leads through 0.
+constexpr bool IsSingleAngle(RotationAngleRange range) { return range.lower == range.upper; }
+
+// Of degrees and ranges within one turn. A range that falls leads through 0. A single angle allows
+// all up to a ring sector away, as hardly any match lies exactly there.
 inline bool IsInAnyRange(double degrees, std::span<const RotationAngleRange> ranges) {
+  constexpr double kSector = 360.0 / kRingSize;
   return std::ranges::any_of(ranges, [=](RotationAngleRange range) {
+    if (IsSingleAngle(range))
+      return std::abs(std::remainder(degrees - range.lower, 360)) <= kSector;
     const bool fromLower = degrees >= range.lower, toUpper = degrees <= range.upper;
     return range.lower < range.upper ? fromLower && toUpper : fromLower || toUpper;
   });

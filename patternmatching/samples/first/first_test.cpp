@@ -60,6 +60,9 @@ TEST(FirstGeneration, FindsTurnedPartsOnceAndSelectsThem) {
        {RotationAngleRange{-10, 10}, {350, 370}, {-370, -350}})
     EXPECT_TRUE(
         AreAt(Find(tray, pattern, 2, 10, {throughZero}), {kTurned[0], kTurned[5]}, kRingTolerance));
+  // Single angles count for what lies near them, and do not open the other ranges.
+  EXPECT_TRUE(AreAt(Find(tray, pattern, 2, 10, {{360, 360}, {181, 181}, {30, 38}}),
+                    {kTurned[0], kTurned[3], kTurned[5]}, kRingTolerance));
   const Rect_struct lowerLeft{115, 0, 115, 120};
   EXPECT_TRUE(AreAt(Find(tray, pattern, 2, 10, {}, &lowerLeft), {kTurned[3]}, kRingTolerance));
 }

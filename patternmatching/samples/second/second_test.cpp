@@ -121,6 +121,10 @@ TEST(SampleMatching, RangesAndRegionsSelectTheirParts) {
     if (level == kShifted) continue;
     selects({level, {{-20, 20}, {450, 470}}}, {parts[0], parts[2]});
     selects({level, {{280, 360}}}, {parts[0], parts[5]});
+    // Single angles count for what lies near them, and do not open the other ranges.
+    selects({level, {{360, 360}, {98, 98}, {180, 180}, {244, 244}}},
+            {parts[0], parts[2], parts[3], parts[4]});
+    selects({level, {{97, 97}, {230, 236}}}, {parts[2]});
   }
 }
 

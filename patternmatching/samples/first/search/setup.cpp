@@ -14,6 +14,7 @@ static void AddRange(MatchSetup& setup, RotationAngleRange range) {
   const int64_t turns = high < 0 ? DivideRoundingUp(-high, kTurn) : -((high - 1) / kTurn);
   low += turns * kTurn;
   high += turns * kTurn;
+  if (low == kTurn) low = high = 0;  // there is no sector from 360 on
   const bool throughZero = low < 0;
   if (throughZero) low += kTurn;
   setup.ranges[setup.rangeCount++] = {float(low), float(high)};
@@ -30,7 +31,12 @@ bool MatchSetup::IsValid() const {
 }
 
 bool MatchSetup::Accepts(double degrees) const {
-  return !hasRanges || IsInAnyRange(degrees, std::span(ranges).first(rangeCount));
+  if (!hasRanges) return true;
+  const auto asked = std::span(ranges).first(rangeCount);
+  // A whole turn may be stored with equal ends too, but leaves out no sector.
+  const bool asksForAll =
+      std::ranges::any_of(asked, IsSingleAngle) && std::ranges::count(sectors, 0) == 0;
+  return asksForAll || IsInAnyRange(degrees, asked);
 }
 
 MatchSetup SetupMatchPatternImpl(uint32_t mode, int32_t leastContrast, int32_t subpixel,

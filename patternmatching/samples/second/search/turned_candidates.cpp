@@ -86,6 +86,12 @@ class AngleFinder {
     // The rows are so shuffled that the first ones are as good as every second or third angle.
     for (int i = 0; i < std::ssize(rows_) / thinning; ++i)
       allowed_.push_back(!setup.hasRanges || setup.degrees[int(rows_[i].angle)]);
+    if (!setup.hasRanges) return;
+    for (const RotationAngleRange range : std::span(setup.ranges).first(setup.rangeCount)) {
+      const int sector = PositiveRemainder(int(range.lower), 360) / 6;
+      // One that was given with its larger end first marks no sector, and finds nothing.
+      if (setup.sectors[sector]) AllowRowNear(MiddleOf(range));
+    }
   }
 
   int angleStep() const { return angleStep_; }
@@ -103,6 +109,20 @@ class AngleFinder {
   }
 
  private:
+  // From 0 to 540 degrees. A range that falls leads through 0.
+  static double MiddleOf(RotationAngleRange range) {
+    return (range.lower + range.upper + (range.upper < range.lower ? 360 : 0)) / 2;
+  }
+
+  // For a range that is too narrow to hold one of the rows. Otherwise this one is allowed already.
+  void AllowRowNear(double degrees) {
+    const auto distance = [=](const SampleRow& row) {
+      return std::abs(std::remainder(row.angle - degrees, 360));
+    };
+    const auto tried = rows_.first(allowed_.size());
+    allowed_[std::ranges::min_element(tried, {}, distance) - tried.begin()] = 1;
+  }
+
   // Returns whether the probe's position is the best so far.
   bool FindBestAngleByDistance() {
     const double before = least_;
