@@ -5,9 +5,10 @@
  * works on one core if the library was in use before: fork before the threads start, or let the
  * child run a program of its own.
  *
- * A function that fails returns 0 or NULL, and ovraGetLastError tells why. If memory ran out, its
- * images are what they were. Whatever a function hands out is released with ovraDispose. Where
- * options may be NULL, the header says what that stands for; otherwise fill them in. */
+ * Unless its header says otherwise, a function that fails returns 0 or NULL, and what it hands out
+ * is released with ovraDispose. ovraGetLastError tells why it failed; if memory ran out, its images
+ * are what they were. Where options may be NULL, the header says what that stands for; otherwise
+ * fill them in. */
 #pragma once
 
 #include "ovra/acquisition.h"

@@ -112,6 +112,7 @@ OVRA_API void GW_CalibrationGetCameraParamters(const GW_GRImage_struct* image, G
                                                GW_LensCoefficients* lens,
                                                CameraParameters_struct* camera,
                                                GW_Error_struct* error);
+/* The destination must name an image. */
 OVRA_API void GW_CalibrationGetThumbnailImage(const GW_GRImage_struct* image,
                                               const GW_GRImage_struct* destination, uint32_t type,
                                               uint32_t index, GW_Error_struct* error);

@@ -92,7 +92,7 @@ OVRA_API void GW_ColorThreshold(const GW_GRImage_struct* source, GW_GRImage_stru
                                 GW_Error_struct* error);
 
 /* Copies the source and paints the selected pixels with 0xAARRGGBB: within the region, or
- * everywhere without one. */
+ * everywhere without one. The destination must name an image. */
 OVRA_API void GW_ColorThresholdPreview_v2(const GW_GRImage_struct* source,
                                           GW_GRImage_struct* destination, const GW_ROI* roi,
                                           const ColorPlaneRange* range1,

@@ -21,7 +21,8 @@ typedef struct GW_ClassLabel {
   uint32_t label;
 } GW_ClassLabel;
 
-/* `labels` and `foundLabels` are lists of GW_ClassLabel. The region may be NULL. */
+/* `labels` and `foundLabels` are lists of GW_ClassLabel. The region may be NULL, but `labelImage`
+ * must name an image. */
 OVRA_API void GW_SupervisedColorSegmentation(const ClassificationSessionNumber* session,
                                              const GW_GRImage_struct* source,
                                              GW_GRImage_struct* labelImage, const GW_ROI* roi,

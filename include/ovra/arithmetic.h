@@ -3,9 +3,10 @@
  *
  * The destination may be a source. It must have the first source's type, and takes its size. The
  * second source has the same size, and the same type or one that it holds: U8 goes with every type,
- * I16 and U16 with float, U16 and RGB32 with RGB-U64. A source of 0 x 0 pixels gives a copy of the
- * other. The result of two images carries no calibration, overlays or custom data. It has the bit
- * depth of the first or, if that has at most 8 bits, as a mask has, of the second.
+ * I16 and U16 with float, all grey ones with complex, U16 and RGB32 with RGB-U64. A source of 0 x 0
+ * pixels gives a copy of the other. The result of two images carries no calibration, overlays or
+ * custom data. It has the bit depth of the first or, if that has at most 8 bits, as a mask has, of
+ * the second.
  *
  * Integer results are limited to the range of their type. Colours are computed channel by channel;
  * a grey second source counts for all three. The fourth channel is the first source's, except that

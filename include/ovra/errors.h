@@ -1,5 +1,5 @@
-/* Why a call failed. A function that returns 0 or NULL has recorded a code and its own name for the
- * calling thread; the thread's next successful call clears both. */
+/* Why a call failed. A function that fails records a code and its own name for the calling thread;
+ * the thread's next successful call clears both. */
 #pragma once
 
 #include "ovra/types.h"

@@ -52,7 +52,7 @@ typedef struct PointSymbolBitmap_struct {
 OVRA_API int ovraOverlayPoints(GRImage_struct* image, const Point_struct* points, int32_t count,
                                const RGB_struct* colours, int32_t colourCount, int32_t symbol,
                                const PointSymbolBitmap_struct* bitmap, const char* group);
-/* The outlines of the contours in their own colours, which are black until ovraSetROIColor. */
+/* The outlines of the contours in their own colours, which are black at first. */
 OVRA_API int ovraOverlayROI(GRImage_struct* image, const ROI_struct* roi, int32_t symbol,
                             const PointSymbolBitmap_struct* bitmap, const char* group);
 

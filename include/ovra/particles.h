@@ -43,8 +43,8 @@ typedef struct ParticleMeasurementTable_struct {
   size_t particleCount, measurementCount; /* both 0 when no measurement was asked for */
 } ParticleMeasurementTable_struct;
 
-/* Measures all counted particles. The result is for ovraDispose. After any failure they must be
- * counted again. */
+/* Measures all counted particles. The result is for ovraDispose. After a failure, count them again.
+ */
 OVRA_API ParticleMeasurementTable_struct* ovraMeasureParticles(GRImage_struct* image,
                                                                uint32_t units,
                                                                const uint32_t* measurements,

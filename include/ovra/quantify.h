@@ -48,7 +48,8 @@ typedef struct RegionStatisticsReport2_struct {
   uint32_t regionCount;
 } RegionStatisticsReport2_struct;
 
-/* The same with areas through the calibration. */
+/* The same with areas through the calibration. Of `global`, the extremes too are NaN where no pixel
+ * has a label, and the mean of an empty image is 0. */
 OVRA_API RegionStatisticsReport2_struct* ovraQuantify2(const GRImage_struct* image,
                                                        const GRImage_struct* labels);
 

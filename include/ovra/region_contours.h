@@ -24,7 +24,9 @@ typedef struct ContourPointList_struct {
 typedef struct ROIContourInfo_struct {
   uint32_t kind; /* ContourShape_enum */
   uint32_t pointCount;
-  Point_struct* points; /* the words of ContourKind_enum in pairs, whatever they mean */
+  /* The words of ContourKind_enum in pairs, whatever they mean. The angle of a rotated rectangle,
+   * its fifth, is left out. */
+  Point_struct* points;
   RGB_struct colour;
 } ROIContourInfo_struct;
 
