@@ -18,7 +18,7 @@ bool AreFinite(Features features);
 
 enum class DistanceMetric : int32_t {
   kL1Relative = -2,  // differences divided by the larger magnitude; two zeros count 0
-  kNone = -1,        // every distance and score is 0
+  kNone = -1,        // every distance and identification score is 0
   kLInfinity = 0,    // the largest difference
   kL1 = 1,
   kL2 = 2,

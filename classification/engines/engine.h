@@ -25,7 +25,7 @@ struct DistanceRecord {
 // Using one again saves allocations: a loop keeps one for each thread.
 struct ClassificationResult {
   uint32_t classIndex = 0;
-  double classificationScore = 0;               // 0 to 1000: the lead over the runner-up
+  double classificationScore = 0;               // 0 to 1000: how clearly the class has won
   double identificationScore = 0;               // 0 to 1000: the likeness to the class
   std::vector<DistanceRecord> classDistances;   // of the classes with samples, in their order
   std::vector<DistanceRecord> sampleDistances;  // nearest first; only when asked for

@@ -188,7 +188,7 @@ void KNN::FindNearest(const Part& part, Features features, size_t count,
   std::ranges::sort_heap(nearest, IsNearer);
 }
 
-// The `count` nearest samples, and the nearest one of each class that has none among them.
+// The `count` nearest vectors, and the nearest one of each class that has none among them.
 void KNN::ListNeighbours(size_t count, ClassificationResult& result) const {
   const auto list = [&](uint32_t classIndex, const DistanceRecord& record) {
     result.sampleDistances.push_back(

@@ -25,7 +25,7 @@ struct SampleRecord {
 };
 
 // A class that has lost its last sample stays in the table, without statistics. It keeps its row
-// in reports and takes part in nothing else.
+// in reports.
 struct ClassRecord {
   std::string name;
   uint32_t count = 0;

@@ -16,7 +16,7 @@ struct AccuracyReport {
 AccuracyReport ComputeAccuracy(const Session& session);
 
 struct CrossValidation {
-  double accuracy = 0;  // 0 to 1000
+  double accuracy = 0;  // 0 to 1000; NaN without folds
   // Of a misclassified sample to the first class; 0 for a machine of several classes.
   double largestDistance = 0;
 };

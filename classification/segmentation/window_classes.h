@@ -1,4 +1,4 @@
-// The class of the window around each pixel of a colour image. Failures are thrown.
+// The classes that windows give the pixels of a colour image. Failures are thrown.
 #pragma once
 
 #include <vector>

@@ -16,8 +16,8 @@ Status ConvertSessionStrings(void* session, StringEncoding from, StringEncoding 
 std::unique_ptr<Session> ReadSessionFromFile(const char* path) {
   const AutoGRImage image(OVRA_IMAGE_U8);
   const Status status = ReadImageAndLumenoInfo(image, path);
-  const bool undamaged = status == kCannotReadFile || status == kOutOfMemory;
-  ThrowUnless(status == kSuccess, undamaged ? status : kBadFileFormat);
+  const bool keepsCode = status == kCannotReadFile || status == kOutOfMemory;
+  ThrowUnless(status == kSuccess, keepsCode ? status : kBadFileFormat);
   const ComPtr<SessionComponent> component = ClassificationExtraInfo::PayloadOf(image).component;
   ThrowUnless(bool(component), kBadFileFormat);
   std::unique_ptr<Session> session = std::move(component->session);

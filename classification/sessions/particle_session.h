@@ -1,4 +1,4 @@
-// Classifies the shape of the largest particle in a region.
+// Classifies the largest particle in a region.
 #pragma once
 
 #include "classification/sessions/particle_binarization.h"
@@ -36,7 +36,7 @@ class ParticleSession final : public SessionOfKind<ParticleSession, SessionType:
 
   ParticleFeatureWeights_struct weights_{};
   ParticleBinarizationOptions binarization_;
-  bool methodSeesPolarity_ = true;  // not with an older file's automatic threshold, until saved
+  bool methodSeesPolarity_ = true;  // not after loading an older automatic threshold, until saved
 };
 
 }  // namespace Classification

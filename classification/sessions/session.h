@@ -27,11 +27,11 @@ class Session : public TrainingSet {
 
   // With the samples and the engine.
   virtual std::unique_ptr<Session> Clone() const = 0;
-  // `other` is of the same kind. Discards the training.
+  // `other` is of the same kind.
   virtual void CopyOptionsFrom(const Session& other) = 0;
   // The length that the kind and its options prescribe for a vector; 0 for any.
   virtual size_t PrescribedFeatureCount() const = 0;
-  // Empty when the region, which may be null, shows nothing to classify.
+  // Empty when a particle session finds nothing to classify in the region, which may be null.
   // By default kClassifierWrongSessionType.
   virtual std::vector<double> ExtractFeatures(const GRImage_struct* image,
                                               const ROI_struct* roi) const;

@@ -1,4 +1,4 @@
-// The stored form of what all kinds of session have.
+// The stored form of a session, but for what its kind adds.
 #include "classification/engines/nearest_neighbor.h"
 #include "classification/engines/svm/svm.h"
 #include "classification/sessions/session.h"

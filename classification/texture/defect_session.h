@@ -28,7 +28,7 @@ class TextureDefectSession final
                   std::string_view className);
 
   TextureOptions options_;
-  bool stale_ = false;  // some samples were cut with other options
+  bool stale_ = false;  // some samples may have been cut with other options
 };
 
 }  // namespace Classification

@@ -11,7 +11,7 @@ namespace PatternMatching {
 
 struct Candidate {
   float x = 0, y = 0;  // pixels of the current level
-  double score = 0;    // 0 to 1
+  double score = 0;    // 0 to 1, but not in all stages
   double angle = 0;    // degrees
   double scale = 1;
 

@@ -33,7 +33,7 @@ struct ColorSpectrum {
   double DistanceTo(const ColorSpectrum& other) const;
 };
 
-// The bins of a region's pixels, each worked out when it is first needed.
+// The bins of a region's pixels, worked out as they are needed.
 class BinnedRegion {
  public:
   // The image is RGB32 or HSL32.

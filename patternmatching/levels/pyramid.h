@@ -36,7 +36,7 @@ void SetNonLinearPyramidSettings(const NonLinearPyramidSettings& settings);
 // Level 0 is the filtered source, and each further level half of the one before it, rounded up.
 //
 // Level 0 is the source itself where the filter leaves it alone: the source must outlive the
-// pyramid, and no level has border pixels to rely on. Levels have no attributes, so ask the source
+// pyramid, and no level has border pixels to rely on. Levels may lack attributes, so ask the source
 // for the bit depth.
 class ImagePyramid {
  public:

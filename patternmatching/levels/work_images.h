@@ -11,7 +11,7 @@ namespace PatternMatching {
 
 // An image that never changes again, and that any thread may read.
 using SharedImage = std::shared_ptr<const AutoGRImage>;
-// Pixels and attributes; null for null.
+// Pixels and attributes, of any type; null for null.
 SharedImage SharedCopyOf(const GRImage_struct* image);
 inline const GRImage_struct* ImageOrNull(const SharedImage& image) {
   return image ? image->get() : nullptr;

@@ -1,4 +1,4 @@
-// The fixed sequence from which sample points are drawn: base 2 across, base 3 down. In one base,
+// The fixed sequence from which sample points are drawn, in the bases 2 and 3. In one base,
 // entry i is the digits of i mirrored behind the point: with base 2, entry 6 is 0.011, or 3/8.
 //
 // Points depend on its rounding, so nothing else can stand in for it, not even the equal sequence

@@ -17,7 +17,7 @@ struct SampleRing {
   Point_struct centre{};
   RingPoints points{};   // in the template, at most the radius from the centre along either axis
   int32_t gridStep = 1;  // odd: the positions of a square of this side see much the same values
-  std::array<int16_t, kRingSize> values{};  // centred, with a norm of nearly 16384
+  std::array<int16_t, kRingSize> values{};  // centred, with a norm of about 16384
   int32_t sumOfSquares = 0;                 // of these
   int32_t valueRange = 0;                   // of the grey values
   Generation generation = Generation::kSecond;

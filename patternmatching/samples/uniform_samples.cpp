@@ -38,8 +38,8 @@ int UniformSamples::Draw(int window, int greyClass) {
 }
 
 bool UniformSamples::IsUniformAround(Point_struct point, int reach) const {
-  // The surroundings are uniform if they have the point's class, or in a large template its grey
-  // level.
+  // The surroundings are uniform if they have the point's class, or in a large template nearly
+  // its grey level.
   constexpr int kLargeSide = 500, kLargeTolerance = 10;
   const auto [x, y] = point;
   if (!IsInside(pixels_, x - reach, y - reach) || !IsInside(pixels_, x + reach, y + reach))

@@ -144,8 +144,8 @@ class TemplatePass {
     SampleSet(shift.sampleSet, /*withRotation=*/false);
   }
 
-  // A whole turn is stored as (0, 360): other readers count the entries by the range, and take
-  // (-90, 270) for a single degree.
+  // A whole turn but (-180, 180) is stored as (0, 360): other readers count the entries by the
+  // range, and take (-90, 270) for a single degree.
   void Range(RotationLevels& rotation) {
     DegreeRange range = IsWholeTurn(rotation.range) ? DegreeRange{0, 360} : rotation.range;
     exchange_(range.lower, range.upper);

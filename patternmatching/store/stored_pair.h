@@ -6,8 +6,8 @@
 namespace PatternMatching {
 
 // `image` is the image that a pair is loaded for, with its pixels, and null in the other passes. A
-// loaded pair is checked against it and keeps every promise of a learnt one. Throws; most of what
-// may be wrong with the rotation levels is reported as kOutOfMemory.
+// loaded pair is checked against it, and as safe to search with as a learnt one. Throws; most of
+// what may be wrong with the rotation levels is reported as kOutOfMemory.
 void ExchangeLearntTemplatePair(PropertyExchange& exchange, LearntTemplatePair& pair,
                                 const GRImage_struct* image, uint32_t contentVersion);
 

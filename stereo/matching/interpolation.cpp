@@ -36,7 +36,7 @@ class Surface {
       : pixels_(pixels), holes_(filling.invalid, 0.1f), degree_(int(filling.degree)) {
     const int64_t end = int64_t{filling.minDisparity} + filling.numberOfDisparities;
     firstColumn_ = filling.leftBand ? 0 : int(std::clamp<int64_t>(end, 0, pixels.width));
-    centre_ = end / 2 != 0 ? double(end / 2) : 1;
+    halfEnd_ = end / 2 != 0 ? double(end / 2) : 1;
   }
 
   // The constant, then the coefficients of x and those of y.
@@ -51,7 +51,7 @@ class Surface {
         design.push_back(1);
         AppendPowers(design, Normalised(x, pixels_.width), degree_);
         AppendPowers(design, Normalised(y, pixels_.height), degree_);
-        observations.push_back((double(pixel) / kUnitsPerPixel - centre_) / centre_);
+        observations.push_back((double(pixel) / kUnitsPerPixel - halfEnd_) / halfEnd_);
       }
     }
     ThrowUnless(observations.size() >= coefficients.size(), kStereoBadSampling);
@@ -71,7 +71,7 @@ class Surface {
         if (!holes_(pixels_(x, y))) continue;
         double value = coefficients[0];
         for (int j = 0; j < degree_; ++j) value += ofX(x, j) + ofY(y, j);
-        pixels_(x, y) = Truncated<T>((centre_ * value + centre_) * kUnitsPerPixel);
+        pixels_(x, y) = Truncated<T>((halfEnd_ * value + halfEnd_) * kUnitsPerPixel);
       }
     }
   }
@@ -80,7 +80,7 @@ class Surface {
   Plane<T> pixels_;
   Holes<T> holes_;
   int degree_, firstColumn_;
-  double centre_;  // of the disparities, which are fitted relative to it
+  double halfEnd_;  // of the range of disparities, which are fitted relative to it
 };
 
 void Check(const HoleFilling& filling) {

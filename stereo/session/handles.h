@@ -29,7 +29,7 @@ inline Step HoldSession(const Lumeno3DSessionHandle* handle) {
 inline Lumeno3DSessionHandle* FindSession(const uint32_t* number) {
   return hostSessions.FindOrNull(number);
 }
-// The first step of a host call, whose session is held after its images.
+// The first step of a host call whose session is held after its images.
 inline Step Found(const Lumeno3DSessionHandle* handle) {
   return Require(handle, kNotAStereoSession);
 }

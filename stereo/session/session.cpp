@@ -49,8 +49,8 @@ void BinocularStereoSession::WriteToFile(const char* path, std::string_view desc
 ComPtr<BinocularStereoSession> BinocularStereoSession::ReadFromFile(const char* path) {
   const AutoGRImage image(OVRA_IMAGE_U8);
   const Status status = ReadImageAndLumenoInfo(image, path);
-  const bool undamaged = status == kCannotReadFile || status == kOutOfMemory;
-  ThrowUnless(status == kSuccess, undamaged ? status : kBadFileFormat);
+  const bool keepsCode = status == kCannotReadFile || status == kOutOfMemory;
+  ThrowUnless(status == kSuccess, keepsCode ? status : kBadFileFormat);
   const ComPtr<BinocularStereoSession> session = BinocularStereoExtraInfo::PayloadOf(image).session;
   ThrowUnless(bool(session), kBadFileFormat);
   session->ready_ = true;

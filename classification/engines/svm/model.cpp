@@ -17,7 +17,7 @@ std::vector<size_t> SVMModel::ClassStarts() const {
   return starts;
 }
 
-// The norms are left out: those of OVRA_SVM_C are NaN.
+// The norms are left out: those of OVRA_SVM_C may be NaN.
 bool SVMModel::IsFinite() const {
   const auto allFinite = [](const auto& rows) { return std::ranges::all_of(rows, AreFinite); };
   return std::ranges::all_of(supportVectors, allFinite) && allFinite(coefficients) &&

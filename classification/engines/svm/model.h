@@ -13,7 +13,7 @@ struct SVMModel {
   // A row has an entry for every support vector, class after class. See RowOf.
   std::vector<std::vector<double>> coefficients;
   std::vector<double> pairRho, pairWidth, pairNorm;
-  double scoreScale = 0;  // the distance whose identification score is 0
+  double scoreScale = 0;  // the `largest` of Score
 
   // The row in which the vectors of one class have their coefficients against another.
   static size_t RowOf(size_t own, size_t other) { return other - (other > own); }

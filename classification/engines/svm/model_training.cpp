@@ -108,7 +108,7 @@ class Trainer {
       const Features coefficients = functions[p].coefficients;
       rows[i].push_back(coefficients.first(classes_[i].vectors.size()));
       rows[j].push_back(coefficients.last(classes_[j].vectors.size()));
-      // NaN for OVRA_SVM_C, whose objective is negative.
+      // NaN where the objective is negative, as it mostly is for OVRA_SVM_C.
       const double sum = std::accumulate(coefficients.begin(), coefficients.end(), 0.0);
       const double norm = std::sqrt(2 * (sum + functions[p].objective));
       const double width = norm > 0 ? 2 / norm : 2;

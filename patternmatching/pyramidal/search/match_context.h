@@ -8,7 +8,7 @@
 
 namespace PatternMatching {
 
-// The longest list of candidates; some steps take its square.
+// The most candidates that a start level gives; some steps take their square.
 inline constexpr int kMostCandidates = 1 << 16;
 
 // How a turned search spreads its candidates over the image when it derives their number.
@@ -62,8 +62,8 @@ class MatchContext4 {
   bool IsAngleInRanges(double degrees) const;
   // For a whole degree from 0 to 360.
   bool IsDegreeSearched(int degree) const { return wholeCircle_ || degrees_[degree]; }
-  // Of the middles of the sectors that a range touches, the ends of the ranges and `further`, those
-  // that lie in a range: ascending, and each once.
+  // Of the middles of the sectors that a range touches, the ends of the ranges (0 and 360 for a
+  // whole circle) and `further`, those that lie in a range: ascending, and each once.
   std::vector<int> CoarseDegrees(std::vector<int> further) const;
 
  private:

@@ -35,7 +35,7 @@ KERNEL __attribute__((flatten)) void MapGradients(Plane<const T> in, Point_struc
       LANES for (std::ptrdiff_t x = begin; x < end; ++x) put(x - 1, x, x + 1);
       continue;
     }
-    // The last block overlaps the one before it, so no pixel is left to scalar code.
+    // The last block overlaps the one before it, so no remainder is left to scalar code.
     for (std::ptrdiff_t next = begin; next < end; next += kBlock) {
       const std::ptrdiff_t x = std::min(next, end - kBlock);
       LANES_ROLLED for (std::ptrdiff_t i = 0; i < kBlock; ++i) put(x + i - 1, x + i, x + i + 1);

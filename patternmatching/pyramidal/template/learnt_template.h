@@ -71,7 +71,7 @@ struct LearntTemplate {
 
   // 0 <= initialLevel <= startLevel <= maximumLevel <= 10.
   int maximumLevel = 0;  // the highest that was learnt
-  int startLevel = 0;    // where a search starts unless it is told otherwise or a mask forbids
+  int startLevel = 0;    // where a search starts, unless told otherwise or too little is left there
   int initialLevel = 0;  // below it, turned levels have dropped their samples
 
   std::optional<ShiftLevels> shift;        // unless the learnt range has a lower end other than 0

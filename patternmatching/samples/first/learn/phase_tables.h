@@ -58,7 +58,7 @@ struct EllipseWindow {
   // Here `pixels` has the window's size.
   Profiles ProfilesOf(GreyPlane pixels) const;
   PerAxis<Phasor> CoefficientsOf(const Profiles& profiles, const FourierPair& tables) const;
-  // How far the content has moved since it gave the reference; right up to half a period.
+  // About how far the content has moved since it gave the reference, up to half a period.
   PointDouble ShiftOf(GreyPlane pixels, int frequency, const FourierPair& tables,
                       const PerAxis<Phasor>& reference) const;
 };

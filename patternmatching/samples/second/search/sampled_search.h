@@ -10,7 +10,7 @@
 
 namespace PatternMatching {
 
-// The grids of the turned searches.
+// The grids of the search levels 1 and 2.
 inline constexpr int kLevel1Step = 3, kLevel2Step = 5;
 
 // Positions count from the window's corner. In the first stages they are those of the template's

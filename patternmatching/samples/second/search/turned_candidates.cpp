@@ -83,7 +83,7 @@ class AngleFinder {
     const int fineStep = part.angles.angleStep();
     const int thinning = setup.angleStep != 0 ? setup.angleStep / fineStep : 2;
     angleStep_ = fineStep * thinning;
-    // The rows are so shuffled that the first ones are as good as every second or third angle.
+    // The rows are so shuffled that the first ones lie about evenly around.
     for (int i = 0; i < std::ssize(rows_) / thinning; ++i)
       allowed_.push_back(!setup.hasRanges || setup.degrees[int(rows_[i].angle)]);
     if (!setup.hasRanges) return;

@@ -25,7 +25,7 @@ struct SampleTable {
 struct MultiAngleSampleTable {
   SamplePoints points;
   std::vector<SampleRow> rows;  // a divisor of 360 of them, evenly around
-  int32_t smallestRange = 0;    // of the rows' grey values
+  int32_t smallestRange = 0;    // of the rows' grey values; 0 for the fine angles
 
   int angleStep() const { return 360 / int(rows.size()); }
 };
