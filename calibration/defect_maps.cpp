@@ -37,7 +37,7 @@ Status CalibrateDefectMap(const GRImage_struct* image, const PointTriple& imageP
       data.grid.step = {corrected->scale, corrected->scale};
       data.mapping.transform.scale = data.grid.step;
     }
-    data.options.learnTable = 0;  // a map is too small to be corrected
+    data.options.learnTable = 0;  // a map is hardly ever corrected
     const auto offset =
         OffsetOfMap(data, map, calibration.shift() + CentreOf(imagePixels) - CentreOf(mapPixels));
     PointTriple placed = mapPixels;

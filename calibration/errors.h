@@ -12,7 +12,7 @@ namespace Calibration {
 ErrorReport ErrorsOfLearning(const CalibrationData& data, const PointPairList& pairs);
 
 // The map and the statistics of a model, worked out at the first call. There is no map when
-// nothing was learnt or the views are gone.
+// nothing was learnt or the views were gone by then.
 ErrorReport ErrorsOfModel(const CalibrationData& data);
 
 }  // namespace Calibration

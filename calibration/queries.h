@@ -5,7 +5,7 @@
 
 namespace Calibration {
 
-// All that the two forms of the query report, with pixels of the image itself.
+// All that the two forms of the query report. Pixels are the image's own, but for the error map.
 struct CalibrationInfo {
   bool modelBased;
   AutoROI userRegion, calibrationRegion;

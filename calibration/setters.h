@@ -38,7 +38,8 @@ void CorrectionLearnSetupImpl(GRImage_struct* image, const CorrectionLearnSetup&
                               const ROI_struct* roi, Frame frame);
 void CompactCalibrationImpl(GRImage_struct* image);
 
-// An uncalibrated model for the image's own pixels, with the settings of `old`, if any.
+// An uncalibrated model for the image's own pixels, with the settings of `old`, if any, and the
+// views that fit them.
 CalibrationData ModelWithSettingsOf(const ImageCalibration& old, const GRImage_struct* image);
 // Attaches the model, and gives the image's header its unit and, if it is simple, not turned and
 // without a learnt plane, its steps.

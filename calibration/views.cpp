@@ -41,7 +41,7 @@ bool HasMovedOrigin(const CalibrationData& data) {
          !(PointLength(data.axis.origin - unmoved) <= kSamePlace);
 }
 
-PointDouble CentreOfTarget(const CalibrationData& data, const ImageSampleRecord& view) {
+PointDouble ZeroOnTarget(const CalibrationData& data, const ImageSampleRecord& view) {
   if (!HasMovedOrigin(data)) return {0, 0};
   return view.pairs->real[PointIndex(view.pairs->pixels).Nearest(data.axis.origin).index];
 }
@@ -68,7 +68,7 @@ void GetCalibrationThumbnailImpl(const CalibrationData& data, GRImage_struct* de
                                  uint32_t type, uint32_t index) {
   ThrowUnless(!data.compacted, kCalibrationNoLearningData);
   const ImageSampleRecord* view = ViewOfThumbnail(data, type, index);
-  // Where there is no picture the destination becomes empty, but a lens view leaves it as it is.
+  // Where there is no picture the destination becomes empty, but a view behind a lens leaves it.
   if (!view || (!view->thumbnail && !data.mapping.HasLens()))
     ThrowIfError(ResizeImage(destination, 0, 0));
   ThrowUnless(view, kCalibrationNoThumbnail);
@@ -111,17 +111,17 @@ CentredSample GetImageSamplePointsCentred(const CalibrationData& data, int32_t i
   const ImageSampleRecord& view = GetImageSample(data, index);
   CentredSample sample = {*view.pairs, Undistorted(data.mapping.lens, view.pairs->pixels),
                           view.unit};
-  const PointDouble centre = CentreOfTarget(data, view);
-  for (PointDouble& p : sample.pairs.real) p = p - centre;
+  const PointDouble zero = ZeroOnTarget(data, view);
+  for (PointDouble& p : sample.pairs.real) p = p - zero;
   return sample;
 }
 
 ViewPose GetImageSamplePoseCentred(const CalibrationData& data, int32_t index) {
   ViewPose pose = GetImageSamplePose(data, index);
   if (index < 0) return pose;
-  const PointDouble centre = CentreOfTarget(data, data.views[index]);
+  const PointDouble zero = ZeroOnTarget(data, data.views[index]);
   for (int i = 0; i < 3; ++i)
-    pose.translation[i] += pose.rotation[3 * i] * centre.x + pose.rotation[3 * i + 1] * centre.y;
+    pose.translation[i] += pose.rotation[3 * i] * zero.x + pose.rotation[3 * i + 1] * zero.y;
   return pose;
 }
 

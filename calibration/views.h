@@ -15,7 +15,8 @@ void GetCalibrationThumbnailImpl(const CalibrationData& data, GRImage_struct* de
 const ImageSampleRecord& GetImageSample(const CalibrationData& data, int32_t index);
 // The target's points as the view's pose and a polynomial lens show them; none for another lens.
 Points ReprojectView(const CalibrationData& data, const ImageSampleRecord& view);
-// Worked out now for a view that has none. kCalibrationNoCameraModel without a valid camera.
+// Worked out now for a view that has none, and for -1. kCalibrationNoCameraModel without a valid
+// camera.
 ViewPose GetImageSamplePose(const CalibrationData& data, int32_t index);
 
 // These count the target from the grid point that the view shows nearest to the origin, if the

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Columns of a row that touch marked pixels; `end` lies outside.
+// Columns of a row that hold the seed or touch marked pixels; `end` lies outside.
 struct FillSpan {
   int y, begin, end;
 };

@@ -15,8 +15,8 @@ bool CorrectsWholeImage(const CalibrationData& data) {
          (!data.calibrationRegion && !data.userRegion);
 }
 
-// For a source that lies `shift` off the calibrated image. Regions stay where they were learnt;
-// without them the corrected image moves along with the source.
+// For a source that lies `shift` off the calibrated image. Regions stay in their place; where the
+// whole image is corrected, the corrected one moves along with the source.
 CalibrationData ForShiftedSource(CalibrationData data, PointDouble shift) {
   data.table.sources = nullptr;
   if (!CorrectsWholeImage(data)) return data;

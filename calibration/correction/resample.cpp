@@ -72,7 +72,7 @@ struct FloatBlend {
     return float(b * f + a * (1 - f));
   }
 };
-// The shorter way round; the result may leave the range of a byte.
+// The shorter way round between two bytes; the result may leave their range.
 struct HueBlend {
   static KERNEL_INLINE int32_t Between(int32_t a, int32_t b, double f) {
     const int32_t way = b - a;

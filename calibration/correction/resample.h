@@ -15,7 +15,7 @@ struct Resampling {
 };
 
 // Writes all of `destination`, which lies within the table and is not the source. Both are of one
-// type: grey, RGB32 or HSL32. Runs on all cores.
+// type: grey, RGB32 or HSL32.
 void ResampleCorrected(const CalibrationData& data, const Resampling& resampling,
                        const GRImage_struct* source, GRImage_struct* destination);
 

@@ -67,7 +67,7 @@ double StepPreservingArea(const CalibrationData& data) {
   return std::sqrt(mapping.transform.scale.x * mapping.transform.scale.y);
 }
 
-// Those of a square whose side is twice the width and the height together.
+// Those of a square whose side is twice the width and the height together, within limits.
 double MostCorrectedPixels(const CalibrationGridRecord& grid) {
   const double sides = double(grid.width) + grid.height;
   return Limited<double>(4 * sides * sides, 16, INT32_MAX);

@@ -13,7 +13,7 @@ inline constexpr double kAutomaticStep = -1;
 // mapping gives no size.
 void BuildCorrectionTable(CalibrationData& data, double step = kAutomaticStep);
 
-// The two halves of that, for a loader that has to look at the size first.
+// The two halves of that, for those who need the size alone or first.
 void ComputeCorrectionGeometry(CalibrationData& data, double step);
 void FillCorrectionTable(CalibrationData& data);
 // Replaces a table of wild size that has no sources, so no stored bytes to vouch for it.

@@ -1,5 +1,5 @@
 // The way of a point from the image to the real world: through the lens, onto the target's plane,
-// into the coordinate system. Each stage may be missing.
+// into the coordinate system. The first two stages may be missing.
 #pragma once
 
 #include <memory>
@@ -29,7 +29,7 @@ struct AxisTransform {
   }
 };
 
-// Of `axis` only the angle and the direction have an effect.
+// The origin of `axis` is only kept.
 AxisTransform BuildAxisMapping(PointDouble origin, PointDouble scale, const AxisInfo& axis);
 
 struct CorrectedImageMapping {

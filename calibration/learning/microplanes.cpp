@@ -66,7 +66,8 @@ Indices GridNeighbours(const PointIndex& index, PointDouble point, PointDouble s
 }
 
 // The nearest eight. Where rows are far apart these lie on one line, but for noise, which would
-// then set the slope across it: so twice as many are taken until they spread to both sides.
+// then set the slope across it: so twice as many are taken, up to 128, until they spread to both
+// sides.
 Indices NearestAround(const PointIndex& index, const Points& points, uint32_t own) {
   constexpr int kMost = 128;
   constexpr double kLeastSpread = 0.01;  // about that of a strip ten times as long as wide
@@ -103,7 +104,7 @@ void AddSquare(ROI_struct* region, PointDouble centre, double reach,
     ThrowIfError(AddRectContour(region, {top, left, height, width}));
 }
 
-// Fills the gaps of up to 100 pixels between the shapes and closes the seams.
+// Fills the gaps of up to 100 pixels in the box around the shapes, and closes the seams.
 Region WithoutSmallGaps(const ROI_struct* shapes) {
   constexpr int kLargestGap = 100;
   if (GetROIContourCount(shapes) == 0) return nullptr;

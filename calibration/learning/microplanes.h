@@ -10,8 +10,8 @@ enum class PlaneNeighbours {
   kNearest,  // the nearest eight, or more where those lie almost on one line
 };
 
-// Gives `data`, which has its grid, the mapping and the calibration region. A point whose
-// neighbours lie on one line gets no plane; fewer than two planes throw kCalibrationTooFewPoints.
+// Gives `data`, which has its grid, the mapping and the calibration region. A point on one line
+// with its neighbours gets no plane; fewer than two planes throw kCalibrationTooFewPoints.
 void LearnMicroplanes(CalibrationData& data, const PointPairList& pairs, PlaneNeighbours method);
 
 }  // namespace Calibration

@@ -28,7 +28,7 @@ ImageSampleRecord CheckedRecord(const GRImage_struct* image, const TargetView& v
 
 // A model in the making, and the view that it is about to learn from.
 struct Lesson {
-  // With `keepsLens` it goes on from the image's model, else it takes only the settings.
+  // With `keepsLens` it goes on from the image's model, else it takes only settings and views.
   Lesson(const GRImage_struct* image, const TargetView& target, const ImageCalibration& old,
          bool keepsLens)
       : view(CheckedRecord(image, target, keepsLens ? old.shift() : PointDouble{0, 0})),

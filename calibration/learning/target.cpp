@@ -18,7 +18,7 @@ struct EdgeSettings {
   int32_t strength;
 };
 
-// The ring in which the dot's edge lies.
+// The ring in which the dot's edge is sought.
 Annulus RingOf(const GridDot& dot) {
   const auto [left, top, right, bottom] = dot.bounds;
   const double diagonal = std::hypot(right - left + 3, bottom - top + 3);
@@ -61,7 +61,7 @@ std::optional<EllipseFit> FitDotEdge(const GRImage_struct* grey, const GridDot& 
   return fit;
 }
 
-// The kernel that fits the most of ten sample dots best, and a threshold below the weakest edge
+// The kernel that fits the most of the sample dots best, and a threshold below the weakest edge
 // that was probed, but at least kLeastStrength.
 EdgeSettings ChooseEdgeSettings(const GRImage_struct* grey, const std::vector<GridDot>& dots) {
   constexpr size_t kSamples = 10;

@@ -232,7 +232,7 @@ void EstimateCoefficients(CalibrationData& data) {
   }
   const LinearModel model = {{design.data(), int(targets.size()), int(unknowns.size())}, targets};
   DenseVector solution(unknowns.size());
-  if (targets.size() <= 16) {  // of eight points
+  if (targets.size() <= 16) {  // of up to eight points
     GeneralLeastSquaresFit(model, LeastSquaresAlgorithm::kQR, /*rounds=*/1, /*tolerance=*/1e-5,
                            solution);
   } else {

@@ -28,7 +28,8 @@ struct MinimiserLimits {
   double tolerance;  // of the steps, as a share of the parameters: it stops when they are smaller
   bool tightens;     // multiplies the tolerance by the cost at the start, if that is below 1
 };
-// `parameters` are the shared ones, then those of each block; they end up no worse than they came.
+// `parameters` are the shared ones, then those of each block. Each step that they take lowers the
+// sum of the squared residuals, without the outliers of the place that it leaves.
 void LevenbergMarquardtMinimize(const BlockProblem& problem, BlockResiduals residuals,
                                 const MinimiserLimits& limits, std::vector<double>& parameters);
 

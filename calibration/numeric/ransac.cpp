@@ -64,7 +64,7 @@ double MeanSquare(const std::vector<double>& residuals, const Rows& inliers, dou
   return sum / double(inliers.size());
 }
 
-// Enough trials to have met, with 99 % certainty, eight rows that are all inliers.
+// Enough trials to have met, with 99 % certainty, eight rows that are all inliers, or kMostTrials.
 int TrialsNeeded(double inlierShare) {
   const double failure = 1 - std::pow(inlierShare, 8);
   if (failure <= 0) return 0;

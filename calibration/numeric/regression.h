@@ -13,7 +13,8 @@ namespace Calibration {
 struct Spread {
   explicit Spread(std::span<const double> values);
 
-  // The distance from the mean, in about 1.5 standard deviations; NaN when all values are equal.
+  // The distance from the mean, in about 1.5 standard deviations; may be NaN when all values are
+  // equal.
   double Score(double value) const { return 0.6745 * std::abs(value - mean) / deviation; }
 
   double mean = 0, deviation = 0;

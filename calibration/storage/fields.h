@@ -1,4 +1,4 @@
-// The records that both stored forms consist of. Each exchange serves for measuring, saving and
+// The records that the stored forms consist of. Each exchange serves for measuring, saving and
 // loading, and a load checks what can be checked within the record.
 #pragma once
 

@@ -20,7 +20,7 @@ enum class CalibrationKind : int32_t { kPerspective, kMicroplane, kSimple, kCorr
 struct AxisInfo {
   PointDouble origin = {-1, -1};  // in pixels
   double angle = 0;               // of the x axis, in degrees
-  uint32_t direction = 1;         // 1: the y axis runs as the image's does; 0: it is mirrored
+  uint32_t direction = 1;         // 1: y runs as in the image or on the target; 0: it is mirrored
 };
 
 // How those axes run on the image. AxisInfo does not tell: it may count from the target.
@@ -110,7 +110,7 @@ class ImageCalibrationView {
   // Behind a lens or on a learnt plane, this is the test that makes a point valid, but for the
   // image's bounds.
   bool IsPointInCalibratedRegion(PointDouble pixel) const;
-  // For a non-linear calibration: a pixel at which it was learnt or, if it keeps none, the
+  // For a non-linear calibration: a pixel at which its plane was learnt or, if it keeps none, the
   // image's centre, so where it can be trusted. kCalibrationTooFewPoints if it has too few.
   PointDouble GetFirstLearntPixel() const;
 

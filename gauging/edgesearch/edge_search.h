@@ -57,8 +57,8 @@ struct EdgeSearchSettings {
   uint32_t polarity = OVRA_POLARITY_ALL;
   uint32_t kernelSize = 3;  // the weights are ... -2 -2 -1 0 1 2 2 ...
   float minThreshold = 10;
-  // Above 0, neighbouring extrema that differ by less are merged, the ends of the path cannot be
-  // edges, and a first edge stands once the derivative has moved this far from it.
+  // Above 0, neighbouring extrema beside an edge merge if they differ by less, the ends of the path
+  // cannot be edges, and a first edge stands once the derivative has moved this far from it.
   float hysteresis = 0;
   uint64_t width = 3;          // lines; fewer are taken where the image ends
   uint32_t lineGap = 0;        // pixels left out between two lines
@@ -78,7 +78,7 @@ struct EdgeSearchSettings {
   const PixelPairs* pairs = nullptr;
   ImageCalibrationView calibration{};
 
-  // These check what they set.
+  // These check kernel size, width and polarity.
   void SetKernelSize(uint32_t size);
   void SetWidth(uint64_t lines);
   void SetPolarity(uint32_t value);

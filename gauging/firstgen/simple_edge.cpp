@@ -18,7 +18,7 @@ class Fixed {
   friend Fixed operator-(Fixed a, Fixed b) { return {a.raw_ - b.raw_, Raw{}}; }
   friend Fixed operator*(Fixed a, Fixed b) { return {std::floor(a.raw_ * b.raw_ / kOne), Raw{}}; }
   friend Fixed operator/(Fixed a, Fixed b) {
-    // Over 0 all bits are set, which reads as -1, unless `a` is 0 too.
+    // Over 0 all bits are set, which reads as -1 / 4096, unless `a` is 0 too.
     if (b.raw_ == 0) return {a.raw_ == 0 ? 0. : -1., Raw{}};
     return {std::trunc(a.raw_ * kOne / b.raw_), Raw{}};
   }

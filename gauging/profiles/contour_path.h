@@ -6,8 +6,8 @@
 #include "platform/services/regions/roi.h"
 
 // The sides from each point to the next, not clipped to any image. A polygon and the two kinds of
-// path have each corner once, and a polygon does not return to its first; the sides of any other
-// kind keep both ends. Throws; kOutOfMemory beyond 2^24 pixels.
+// path have each point of the list once, but a polygon not the last, which is its first; the sides
+// of any other kind keep both ends. Throws; kOutOfMemory beyond 2^24 pixels.
 std::vector<Point_struct> BuildContourPathPoints(const ROIContour_struct* contour);
 
 // Whether the side that ends at this corner leaves its last pixel to the side that follows.

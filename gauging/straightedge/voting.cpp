@@ -1,4 +1,4 @@
-// Straight edges by the votes of all edges of a rake, each for the lines through its pixel.
+// Straight edges by the votes of the edges of a rake, each for the lines through its pixel.
 #include <numbers>
 
 #include "gauging/straightedge/methods.h"
@@ -106,8 +106,8 @@ class Ballot {
     return {std::cos(radians), std::sin(radians)};
   }
 
-  // A peak yields to no cell near it, at its own angle or the one before; so two rows of the table
-  // of votes are enough.
+  // Past the first angle, a peak yields to no cell near it, at its own angle or the one before; so
+  // two rows of the table of votes are enough.
   std::vector<HoughPeak> FindPeaks() {
     const int steps = AngleStepsToEachSide(options_, step_), near = int(scorer_.kernelSize);
     const auto needed = Saturate<uint32_t>(double(rake_.size()) * options_.minCoverage / 100);

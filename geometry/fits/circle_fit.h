@@ -1,6 +1,7 @@
 // Circles fitted to points; ovra/fits.h describes options and results. The fits fail with
-// kTooFewPoints below 3 points, and with kPointsCollinear when the points lie on one line, one of
-// them is not finite, or the centre lies beyond the range of floats.
+// kTooFewPoints below 3 points, and with kPointsCollinear when one of them is not finite, the
+// centre lies beyond the range of floats or, at least where no outliers are rejected, all lie on
+// one line.
 #pragma once
 
 #include <span>

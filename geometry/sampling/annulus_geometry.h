@@ -4,8 +4,8 @@
 
 #include "ovra/regions.h"
 
-// The polar grid on which an annulus becomes a rectangle: columns follow the arc, a pixel apart on
-// the mean radius, and rows follow the radius.
+// The polar grid on which an annulus becomes a rectangle: columns follow the arc, about a pixel
+// apart on the mean radius, and rows follow the radius.
 struct AnnulusUnwrapGeometry {
   // Orientation 1 starts at the inner radius and runs counter-clockwise from the start angle;
   // 0 starts a pixel inside the outer radius and runs clockwise from the end angle. Throws

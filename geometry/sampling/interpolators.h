@@ -12,7 +12,7 @@
 template <class Real>
 using PointOf = std::conditional_t<std::is_same_v<Real, float>, PointFloat, PointDouble>;
 
-// Grey values are limited to the range of Out and lose their fraction.
+// Grey values are limited to the range of an integer Out, and lose their fraction.
 template <class Out, class T>
 KERNEL_INLINE Out ConvertSample(T pixel) {
   if constexpr (std::is_same_v<Out, T>) {
@@ -73,7 +73,7 @@ struct BilinearCell {
     return uint8_t(int(MixHues(MixHues(upperLeft.hue, upperRight.hue, fx),
                                MixHues(lowerLeft.hue, lowerRight.hue, fx), fy)));
   }
-  // The short way round the circle of 256 hues.
+  // Between two of the 256 hues, the short way round their circle.
   KERNEL_INLINE static Real MixHues(Real a, Real b, Real t) {
     const Real turn = b - a;
     return (turn > 127 ? turn - 256 : turn < -127 ? turn + 256 : turn) * t + a;

@@ -12,9 +12,9 @@
 #include "calibration/view/view.h"
 #include "platform/services/images/images.h"
 
-// The grid becomes `destination`, another image of the source's type, which a failure clears.
-// Points outside the source get the grey value `fill`, as do those `frameWidth` or more from
-// every side of the grid unless that is 0.
+// The grid becomes `destination`, another image of the source's type, which a failure other than
+// kOutOfMemory clears. Points outside the source get the grey value `fill`, as do those
+// `frameWidth` or more from every side of the grid unless that is 0.
 Status ResampleQuadrilateral(const GRImage_struct* source, GRImage_struct* destination,
                              const PointFloat* corners, uint32_t interpolation, uint32_t width,
                              uint32_t height, uint32_t frameWidth = 0, float fill = 0,

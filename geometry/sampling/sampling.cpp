@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-// Each kernel locates all its pixels, then fetches them, then blends them: only the fetch is
-// scalar.
+// Each kernel locates all its pixels, then fetches them, and blends them last, if at all: only the
+// fetch is scalar.
 namespace {
 
 constexpr int kBatch = PointBatch<float>::kCapacity;

@@ -23,7 +23,7 @@ int SenseOfTriangle(PointDouble a, PointDouble b, PointDouble c) {
   return std::abs(twiceTheArea) <= kLeastHeight * base ? 0 : twiceTheArea > 0 ? 1 : -1;
 }
 
-// Enough to have drawn, with 99.9 % certainty, one sample of right pairs alone.
+// Enough to have drawn, with 99.9 % certainty, one sample of right pairs alone, or kMostSamples.
 int SamplesNeeded(double rightShare) {
   const double samples = std::log(0.001) / std::log1p(-std::pow(rightShare, kSampleSize));
   return int(Limited<double>(samples, kFewestSamples, kMostSamples));

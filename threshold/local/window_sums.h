@@ -13,7 +13,7 @@
 struct WindowTrack {
   int size;
   int lead;  // by how much a window starts before its pixel
-  // An odd size stops one pixel short of the image's end, and any size over columns one more.
+  // An odd size may stop one pixel short of the image's end, and any size over columns one more.
   int lastStart;
 
   static WindowTrack OverColumns(int size, int width) {
