@@ -14,7 +14,7 @@ OVRA_API void GW_LearnPattern(GW_GRImage_struct* image, GWHandle setup, GW_Error
 OVRA_API void GW_SetupMatchPattern(GWHandle setup, uint32_t mode, int32_t minimumContrast,
                                    int32_t subpixel, GWHandle angleRanges, GW_Error_struct* error);
 /* `rectangle` holds left, top, right and bottom, or else is the whole image. `matches` is as for
- * GW_MatchPattern4, and empty after a failure. */
+ * GW_MatchPattern4, and emptied before the search. */
 OVRA_API void GW_MatchPattern(const GW_GRImage_struct* image, GWHandle rectangle,
                               const GW_GRImage_struct* templateImage, GWHandle setup,
                               int32_t requested, float minimumScore, GWHandle matches,

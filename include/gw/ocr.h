@@ -109,7 +109,8 @@ OVRA_API void GW_String_Property(const uint32_t* session, uint32_t write, uint32
 OVRA_API void GW_String_PropertyNG(const uint32_t* session, uint32_t write, uint32_t property,
                                    GWHandle value, GW_Error_struct* error);
 /* So do these, and writing selects their strategy. The first stores the fixed range or, in another
- * mode, `automatic`. Method and factor of the second are only kept. The last has three ranges. */
+ * mode, `automatic`. Method and factor (0 to 1) of the second are only kept. The last has three
+ * ranges. */
 OVRA_API void GW_ThresholdData(const uint32_t* session, uint32_t write, uint32_t* mode,
                                GW_FloatRange* fixed, GW_OcrAutoThreshold* automatic,
                                GW_Error_struct* error);

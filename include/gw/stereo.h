@@ -72,7 +72,7 @@ OVRA_API void GW_Lumeno3DBincocularStereoGetDepthPlanes(const uint32_t* session,
                                                         float invalid, double minDepth,
                                                         double maxDepth, GW_Error_struct* error);
 /* The lists hold PointFloat, StereoPoint and int32_t. Converting the single position leaves them
- * alone; a failure with a list of positions empties them. */
+ * alone; a failure with a list of positions may empty them. */
 OVRA_API void GW_Lumeno3DBincocularConvertPixelTo3DCoordinates(
     const uint32_t* session, const GW_GRImage_struct* disparity, uint32_t unused,
     const StereoPoint* translation, const StereoPoint* angles, const PointFloat* position,

@@ -29,7 +29,7 @@ typedef enum BarcodeType_enum {
   OVRA_BARCODE_CODE93 = 4,
   /* The number 1 to 4 of a leading function character. A later FNC1 is dropped, so the text of a
    * GS1 label does not tell where a field without a fixed length ends; any other later function
-   * character is BarcodeBadCode128Codeword. The check is a value, 0 to 102. */
+   * character is BarcodeBadCode128Codeword. The check is a value up to 102; 0 shows as none. */
   OVRA_BARCODE_CODE128 = 8,
   /* EAN and UPC: the number is first character, second character, text and check digit. */
   OVRA_BARCODE_EAN8 = 16,
@@ -64,12 +64,12 @@ OVRA_API BarcodeResult* ovraReadBarcode(const GRImage_struct* image, uint32_t ty
 
 /* There are no defaults; {9, 30, 8, 0} suits 8-bit images, {9, 480, 8, 0} those of 12 bits. */
 typedef struct BarcodeReadOptions {
-  /* Labels are sought in cells of this many pixels and one more, but of no more than a 256th of the
-   * image's longer side, and of 2 to 10. Labels less than about 15 cells high may be missed, as may
-   * those within 12 cells of the border: for small labels in a large image take 3, and also for
-   * several labels. Those beneath each other are told apart if they are higher than 2 c cells of c
-   * pixels (98 pixels in an image of 1800). Of those beside each other in one line, less than about
-   * 25 cells apart, one is read: give each a region of its own, or take 1. */
+  /* Labels are sought in cells of this many pixels and one more, but at first of no more than a
+   * 256th of the image's longer side, and of 2 to 10. Labels less than about 15 cells high may be
+   * missed, as may those within 12 cells of the border: for small labels in a large image take 3,
+   * and also for several labels. Those beneath each other are told apart if they are higher than 2
+   * c cells of c pixels (98 pixels in an image of 1800). Of those beside each other in one line,
+   * less than about 25 cells apart, one is read: give each a region of its own, or take 1. */
   int32_t cellSizeLimit;
   int32_t edgeThreshold;   /* the least strength of a bar's edge, in grey levels */
   int32_t minimumBarCount; /* lower it for a Pharmacode of fewer bars */

@@ -64,7 +64,8 @@ typedef struct Code2DReport_struct {
   uint32_t binaryData;
   char* data; /* followed by a zero unless it is binary */
   uint32_t dataLength;
-  /* Clockwise; Data Matrix starts at the corner of its solid finder, PDF417 at its top left. */
+  /* Clockwise; Data Matrix starts at the corner of its solid finder, PDF417 at its top left as the
+   * picture shows it. */
   PointFloat corners[4];
   uint32_t correctedErrors; /* Data Matrix counts bits, PDF417 codewords */
   uint32_t erasures;        /* codewords */

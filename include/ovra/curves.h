@@ -1,8 +1,8 @@
 /* The edges of a U8 image as curves: chains of neighbouring pixels.
  *
  * Seeds are looked for on a grid of rows and columns, and the edge through each is followed both
- * ways; an edge that crosses no line of the grid is not found. The outer 4 pixels of the image
- * (3 with OVRA_CURVE_FILTER_FINE) are never part of a curve. */
+ * ways; an edge that crosses no line of the grid is not found. Nor is any followed into the outer 4
+ * pixels of the image (3 with OVRA_CURVE_FILTER_FINE). */
 #pragma once
 
 #include "ovra/types.h"

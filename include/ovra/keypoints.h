@@ -26,8 +26,8 @@ typedef struct KeypointReport_struct {
 /* The pixels that have, on the circle of radius 3 around them, 9 of 16 pixels in a row that are all
  * brighter or all darker by at least `threshold`; 20 to 30 suits 8 bits, and with 0 or less every
  * pixel is one. The strength is the largest threshold that the pixel would pass, but less than the
- * highest value of the bit depth. With `nonMaxSuppression`, only those stay that are stronger than
- * all eight neighbours. At most the first 65536 come back, row by row.
+ * highest value of the bit depth if `threshold` is. With `nonMaxSuppression`, only those stay that
+ * are stronger than all eight neighbours. At most the first 65536 come back, row by row.
  *
  * `roi` is NULL or empty for the whole image. Its first contour is a rectangle, and the bounds of
  * all contours are searched; or its only contour is a rotated rectangle. A region never includes
@@ -56,7 +56,8 @@ typedef struct CornerDetectionOptions_struct {
  *
  * They are found, and get their strength, on the image halved `pyramidLevels` times, and are then
  * followed down to full size. The image's shorter side is not halved below 16 pixels; a negative
- * count goes that far. `roi` is as above, but its first column and row are left out. */
+ * count goes that far. `roi` is as above, but its first column and row are left out, and keypoints
+ * may lie nearer to its bounds. */
 OVRA_API KeypointReport_struct* ovraCornerDetection(const GRImage_struct* image,
                                                     const ROI_struct* roi,
                                                     const CornerDetectionOptions_struct* options,
@@ -99,8 +100,8 @@ typedef struct FeatureMatchReport_struct {
 } FeatureMatchReport_struct;
 
 /* Each keypoint of `set1` and the nearest descriptor of `set2` are a candidate if they differ in at
- * most `distanceLimit` bits (100 suits FREAK, 90 BRISK), and in at most 0.9 of the next larger
- * distance. The call fails if there is no candidate.
+ * most `distanceLimit` bits (above 0; 100 suits FREAK, 90 BRISK), and in at most 0.9 of the next
+ * larger distance. The call fails if there is no candidate.
  *
  * Five candidates or fewer come back unverified, with the identity. Of more, those come back that
  * one perspective mapping explains: both coordinates differ by less than `tolerance`, in pixels of

@@ -6,7 +6,8 @@
 OVRA_BEGIN
 
 /* An entry of an option list. Each function tells its ids. Lists are applied first to last, so a
- * later entry overrides an earlier one of its id. Whole-number options lose their fraction. */
+ * later entry overrides an earlier one of its id. Whole-number options lose their fraction, or are
+ * refused with one. */
 typedef struct AdvancedSetupDataOption_struct {
   uint16_t id;
   double value;

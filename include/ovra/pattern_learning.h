@@ -52,8 +52,8 @@ typedef enum PatternLearnOption_enum {
   OVRA_LEARN_EDGE_PERCENTAGE = 107
 } PatternLearnOption_enum;
 
-/* Level n has 1 / 2^n of the size. The levels of a kind that is not learnt are left as they are.
- * After a failure the contrast is 0 and all levels are -1. */
+/* Level n has 1 / 2^n of the size. The levels of a kind that is not learnt are left as they are,
+ * and OVRA_LEARN_SAMPLES sets nothing. After a failure the contrast is 0 and all levels are -1. */
 typedef struct LearnPattern4Results {
   int32_t contrast;                          /* the template's largest pixel minus its smallest */
   int32_t grayvalueMaxLevel, grayvalueLevel; /* the highest level, and where a search starts */
@@ -142,9 +142,9 @@ OVRA_API TemplateInformation3* ovraGetTemplateInformation3(const GRImage_struct*
                                                            int32_t kind);
 
 /* Stores the options of the match algorithm 1, 2 or 3 with a learnt template, in place of its
- * earlier ones and of all that presets had set. Only the ids 0 to 8, 100 to 115 and 200 are kept,
- * and their values are not checked until a match. A match uses them when it is given no options
- * of its own from 0 to 8 and 100 to 115. */
+ * earlier ones, which an empty list leaves, and of all that presets had set. Only the ids 0 to 8,
+ * 100 to 115 and 200 are kept, and their values are not checked until a match. A match uses them
+ * when it is given no options of its own from 0 to 8 and 100 to 115. */
 OVRA_API int ovraSetAdvancedMatchPatternOptions(GRImage_struct* image, uint32_t algorithm,
                                                 const AdvancedSetupDataOption_struct* options,
                                                 int32_t numOptions);

@@ -7,9 +7,9 @@
 OVRA_BEGIN
 
 /* A match in pixels and in the real world; the fields are those of PatternMatchRecord. Without a
- * calibration both are the same. With one, the rotation lies above 0 and up to 360: an unturned
- * match has 360. Both rotations count counter-clockwise on the screen, whichever way the y axis
- * runs. */
+ * calibration both are the same. With one, `calibratedRotation` lies above 0 and up to 360: an
+ * unturned match has 360. Both rotations count counter-clockwise on the screen, whichever way the y
+ * axis runs. */
 typedef struct PatternMatchRecord4 {
   PointFloat position, calibratedPosition;
   float rotation, calibratedRotation;

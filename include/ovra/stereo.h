@@ -142,8 +142,9 @@ typedef struct SGBMOptions_struct {
 /* {10, 10, 2, 100} works. */
 typedef struct CorrespondenceFilterOptions_struct {
   int32_t textureThreshold; /* block matching: the least sum of |pixel - cap| over the window */
-  /* By how many percent all but the neighbouring disparities must cost more; 0: no test. A negative
-   * one is 0 for block matching and 10 for semi-global matching. */
+  /* By how many percent all but the neighbouring disparities must cost more, in semi-global
+   * matching of their own cost; 0: no test. A negative one is 0 for block matching and 10 for
+   * semi-global matching. */
   int32_t uniquenessRatio;
   /* Areas of up to `speckleWindowSize` pixels, in which neighbours differ by at most `speckleRange`
    * pixels, are removed. A range of 0 removes nothing. Negative values remove nothing in
