@@ -21,6 +21,13 @@ GWHandle NewHostWords(std::span<const int32_t> words) {
   return handle;
 }
 
+// Moves the new block behind the handle that the host has, which may know it from elsewhere too.
+void KeepHandle(GWHandle& old, GWHandle& made) {
+  if (!old) return;
+  std::swap(*old, *made);
+  std::swap(old, made);
+}
+
 }  // namespace
 
 AutoROI::AutoROI(const GW_ROI* hostRegion, Status failure)
@@ -47,6 +54,12 @@ Status ConvertToGWROI(const ROI_struct* roi, GW_ROI* hostRegion) {
     auto element = HostElements<GW_ROIContour>(other.contours).begin();
     for (const ROIContour_struct& contour : ContoursOf(roi))
       *element++ = {contour.excluded, contour.kind, NewHostWords(ContourWords(&contour))};
+    const auto old = HostElements<GW_ROIContour>(hostRegion->contours);
+    const auto made = HostElements<GW_ROIContour>(other.contours);
+    for (size_t i = 0; i < std::min(old.size(), made.size()); ++i)
+      KeepHandle(old[i].words, made[i].words);
+    KeepHandle(hostRegion->bounds, other.bounds);
+    KeepHandle(hostRegion->contours, other.contours);
     std::swap(other, *hostRegion);
   });
   (void)DisposeGWROI(&other);

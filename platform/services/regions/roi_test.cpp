@@ -85,6 +85,18 @@ TEST(Roi, TheHostFormKeepsEvenWhatIsNotUnderstood) {
   EXPECT_EQ(CreateFromGWROI(nullptr), nullptr);
 }
 
+TEST(Roi, TheHostFormKeepsTheHandlesThatItHas) {
+  HostRegion host(RegionOf({{OVRA_CONTOUR_POINT, {0, 0}}, {OVRA_CONTOUR_POINT, {1, 1}}}));
+  const auto handles = [region = static_cast<GW_ROI*>(host)] {
+    return std::tuple(region->bounds, region->contours,
+                      HostElements<GW_ROIContour>(region->contours)[0].words);
+  };
+  const auto known = handles();
+  ASSERT_EQ(ConvertToGWROI(RegionOf({{OVRA_CONTOUR_OVAL, {1, 2, 3, 4}}}), host), kSuccess);
+  EXPECT_EQ(handles(), known);
+  EXPECT_EQ(WordsOf(AutoROI(host)->first), (Words{1, 2, 3, 4}));
+}
+
 TEST(Roi, Validation) {
   const auto check = [](TestContour contour, bool strict) {
     return ValidateROIContour(RegionOf({contour})->first, strict);
