@@ -81,8 +81,8 @@ OVRA_API void GW_LearnDistortionModel2(const GW_GRImage_struct* image,
 /* Read view `index` of a model, or with -1 that of its plane. `flags` holds three int32_t, or else
  * nothing is done; each that is above 0 asks for one result:
  *   `projected`  the target's points as undistorted pixels, by the view's own perspective;
- *   `modelled`   the view's pixels, undistorted; in the second function the target's points as the
- *                view's pose and a polynomial lens show them;
+ *   `modelled`   the view's pixels, undistorted, or none without a lens; in the second function the
+ *                target's points as the view's pose and a polynomial lens show them;
  *   `angles`     the view's turns about x, y and z in degrees, if there is a camera model. */
 OVRA_API void GW_PrivCalibrationGetImageSampleInfo(const GW_GRImage_struct* image,
                                                    const int32_t* index, GWHandle flags,

@@ -22,8 +22,9 @@ typedef struct ParticleReportRecord {
 OVRA_API void GW_ComplexParticle(const GW_GRImage_struct* image, int32_t connectivity,
                                  int32_t* count, GWHandle reports, GW_Error_struct* error);
 
-/* Takes measures of particles, numbered as for ovraCalcCoeff. The arrays `reports` and `measures`
- * (uint32_t) replace `report` and `measure` unless they are empty. With neither array the result is
+/* Takes measures of particles, numbered as for ovraCalcCoeff; 33, 34, 36 and 43 join a pixel to 8
+ * neighbours, however the particle was found. The arrays `reports` and `measures` (uint32_t)
+ * replace `report` and `measure` unless they are empty. With neither array the result is
  * `coefficient`, with one the float array `coefficients`, with both `table`, a row of floats for
  * each report. */
 OVRA_API void GW_ComplexMeasure(const GW_GRImage_struct* image, const ParticleReportRecord* report,

@@ -67,7 +67,7 @@ typedef struct GW_ArcModel {
 } GW_ArcModel;
 
 typedef struct GW_ClosedCurveModel {
-  GWHandle samples; /* 50, about the location and divided by the norm */
+  GWHandle samples; /* 50 about their own mean, near the location, and divided by the norm */
   PointDouble location;
   double norm, length, strength;
   uint32_t symmetryOrder;
