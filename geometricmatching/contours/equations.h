@@ -11,7 +11,7 @@
 
 namespace GeometricMatching {
 
-// Of every stored record of a contour.
+// Of the stored records of a contour, but for its region.
 inline constexpr int32_t kContourVersion = 0x100000;
 
 // Both have a fitted point for each point of the contour.

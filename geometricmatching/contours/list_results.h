@@ -1,4 +1,4 @@
-// The lists of the results of contour analysis, for both kinds of caller.
+// Lists in results, for both kinds of caller.
 #pragma once
 
 #include <ranges>

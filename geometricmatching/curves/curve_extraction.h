@@ -21,8 +21,8 @@ struct CurveSearch {
   bool onOneCore = false;             // faster where other images are traced at the same time
 };
 
-// Throws kTypeNotSupported, the codes of the options, kSizesDiffer for the edit image and
-// kTooManyContours. Every curve has at least one point.
+// Throws kTypeNotSupported, the codes of the options, kSizesDiffer for the edit image,
+// kTooManyContours and kBadRegion. Every curve has at least one point.
 std::vector<ModelCurve> ExtractEdgeCurves(const GRImage_struct* image, const CurveOptions& options,
                                           const CurveSearch& search = {});
 

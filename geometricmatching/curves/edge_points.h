@@ -24,7 +24,7 @@ EdgeStrengths ComputeEdgeStrength(GreyPlane pixels, std::span<const PointDouble>
 
 // Where the edge crosses the gradient through that pixel, or the pixel itself if that is more than
 // a pixel away. Without `checkBorder` the pixels up to 3 away must exist; with it any point will
-// do.
+// do, and those in the two outer rows and columns stay.
 PointDouble LocateEdgeAlongGradient(GreyPlane pixels, Point_struct at, bool checkBorder);
 // The same from the pixel nearest to a point of a curve. The one that its fraction is cut to may be
 // too far from the edge.

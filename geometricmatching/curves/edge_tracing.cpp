@@ -92,7 +92,7 @@ class RidgeGuide {
   GradientField& field_;
   const TraceMap& map_;
   int32_t threshold_;
-  bool strict_;  // never steps on a weak pixel
+  bool strict_;  // avoids weak pixels
 };
 
 // Along the rim of the band of magnitudes above the threshold, with the outside on one side.

@@ -19,8 +19,9 @@ Point_struct RoundedInto(GreyPlane image, PointDouble p) {
   return TruncatedInto(image, p + PointDouble{0.5, 0.5});
 }
 
-// Appends a curve for each run of points that is not removed. The new curves are made of truncated
-// points, so these decide here, although the nearest pixels decide which curves are cut.
+// Appends a curve for each run of points that is not removed, or for the closed ones alone. The new
+// curves are made of truncated points, so these decide here, although the nearest pixels decide
+// which curves are cut.
 void AppendRemains(const ModelCurve& curve, GreyPlane pixels, GreyPlane edit,
                    const CurveOptions& options, std::vector<ModelCurve>& remains) {
   Pixels chain;

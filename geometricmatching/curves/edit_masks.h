@@ -18,7 +18,7 @@ void ApplyRemovalMask(std::vector<ModelCurve>& curves, GreyPlane pixels, GreyPla
                       const CurveOptions& options);
 
 // Traces the open curves anew, together with the adding pixels: a closed curve round each hole
-// that they enclose, and open ones for the rest. These have whole coordinates.
+// that they enclose and, unless `closedOnly`, open ones for the rest. These have whole coordinates.
 void RetraceWithAdditionMask(std::vector<ModelCurve>& curves, GreyPlane pixels, GreyPlane edit,
                              bool closedOnly);
 

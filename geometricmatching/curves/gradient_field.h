@@ -1,4 +1,4 @@
-// The squared gradient magnitudes of an image, worked out only where they are read.
+// The squared gradient magnitudes of an image, worked out only around where they are read.
 #pragma once
 
 #include "geometricmatching/curves/compass.h"

@@ -34,7 +34,7 @@ struct ModelCurve {
   std::vector<PolylineSegmentData> segments = {}, reversedSegments = {};
 };
 
-// Radians in [-pi, pi), clockwise on the screen; below 2^-13 it is exactly 0.
+// Radians in [-pi, pi), clockwise on the screen; nearer to 0 than 2^-13 it is exactly 0.
 double FeatureAngle(PointDouble vector);
 
 // The twin that runs the other way, whose twin is `segment` again. The curve's segments must be

@@ -11,7 +11,7 @@
 namespace GeometricMatching {
 
 // `edgeMap` is not 0 where a curve runs. The angle comes back counter-clockwise, in any turn, and
-// the score may be negative. Nothing when the sides do not meet.
+// the score may be negative. Nothing when two sides meet far away or nowhere.
 std::optional<DetectedRectangle> RefineRectangleCandidate(GreyPlane edgeMap,
                                                           const EdgePointIndex& edgePoints,
                                                           const Quadrilateral& corners);

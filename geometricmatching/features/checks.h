@@ -38,7 +38,7 @@ class ValueCheck {
   // No size from here on is admitted.
   double UpperBound() const { return upper_; }
 
-  // Admits what either admits.
+  // Admits at least what either admits.
   friend ValueCheck Combine(const ValueCheck& a, const ValueCheck& b);
 
  private:

@@ -1,4 +1,4 @@
-// Fits circles, ellipses and arcs to a curve. Each that is strong enough absorbs the corners on it.
+// Fits circles, ellipses and arcs to a curve. Strong and long ones absorb the corners on them.
 #pragma once
 
 #include "geometricmatching/features/containers.h"
@@ -20,7 +20,7 @@ void ExtractNotchedCircle(const ModelCurve& curve, FeatureContainers& features,
 void ExtractConstCurveFeatures(const ModelCurve& curve, std::span<Corner> corners,
                                FeatureContainers& features, const ExtractionOptionsTable& table);
 
-// Of the arcs from `firstArc` on, those whose middle lies on a side of a leg.
+// Of the arcs from `firstArc` on, those whose middle lies on a side or the base of a leg.
 void RemoveArcsCoveredByLegs(std::vector<ConstCurve>& arcs, size_t firstArc,
                              std::span<const Leg> legs);
 

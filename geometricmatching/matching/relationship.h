@@ -15,7 +15,7 @@ struct Relationship {
   const SortedFeature* root;
   const Feature* related;
   double span, bearing;  // to its location; to the nearest point of a line or of parallel ones
-  // Of two round features: the box of one lies in the other's.
+  // Of two circles or arcs: the box of one lies in the other's.
   bool nested = false, firstInside = false;
   // Of a line, or the middle line of parallel ones. The bearings run clockwise.
   std::pair<double, double> endDistances{}, endBearings{};

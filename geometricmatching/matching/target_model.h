@@ -9,7 +9,7 @@ namespace GeometricMatching {
 
 // The edge image and the edge points are made when first read or by LocateEdges, which one thread
 // does before others use them. Under a calibration that SearchesCorrectedImage, all counts in the
-// corrected image's pixels.
+// corrected image's pixels, and the edge points are there from the start.
 class TargetModelData : public IndexedFeatures {
  public:
   // A U8 image, which must outlive this; `roi` may be null. Failures are thrown.

@@ -21,7 +21,7 @@ struct TemplateModelData {
   FeatureContainers features;
   LearnOptions learnOptions;
   PointDouble templateSize{};
-  std::vector<SortedFeature> sortedFeatures;  // a search starts from the first
+  std::vector<SortedFeature> sortedFeatures;  // a search starts with the first
   SizeRanges sizeRanges;
 };
 

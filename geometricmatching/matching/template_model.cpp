@@ -47,7 +47,7 @@ VerificationList OrderFeaturesForVerification(const ImageTemplateModelData& data
   return list;
 }
 
-// Steps towards whichever point lies farthest, each shorter than the last.
+// Steps towards whichever point lies farthest, none longer than the last.
 PointDouble MiddleOfCircleRound(std::span<const DirectedPoint> points) {
   constexpr int kSteps = 300;
   constexpr size_t kMostPoints = 1000;  // looked at in a step

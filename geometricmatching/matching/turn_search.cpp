@@ -55,7 +55,7 @@ struct BestTurn {
   int turn = 0, met = 0;
 };
 
-// The middle of the turns in which most points meet an edge.
+// The middle of the first turns from 0 on in which most points meet an edge.
 BestTurn FindBest(std::span<const uint32_t> met, auto admits) {
   BestTurn best;
   for (int i = 0; i < kTurns; ++i) {

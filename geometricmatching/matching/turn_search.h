@@ -7,9 +7,10 @@
 
 namespace GeometricMatching {
 
-// Turns the match, within the ranges, to where most of the points meet an edge. They count from the
-// template's `middle`, which counts from the reference point and lies at `seen` in the image.
-// Returns false if the part lies in a turn outside the ranges; the match stays as it was.
+// Turns the match, within the ranges and their tolerance, to where most of the points meet an edge.
+// They count from the template's `middle`, which counts from the reference point and lies at `seen`
+// in the image. Returns false if the part lies in a turn outside the ranges; the match stays as it
+// was.
 bool TurnAbout(PointDouble seen, PointDouble middle, std::span<const PolarPoint> points,
                const EdgePointIndex& edges, const MatchOptions& options, GeometricMatch& match);
 

@@ -31,7 +31,7 @@ void SetCandidateCorners(std::span<GeometricMatch> matches, TemplateSize size);
 // Places by number, in the order in which they were added.
 class PlaceGrid {
  public:
-  // With `reach`, which may be infinite, as the side of a cell.
+  // Cells are at least `reach` wide, which may be infinite.
   PlaceGrid(double reach, size_t mostPlaces)
       : side_(std::max(reach, 1.0)), last_(std::bit_ceil(mostPlaces + 1), kNone) {}
 
@@ -81,7 +81,7 @@ void DropRepeats(std::vector<Match>& matches, auto repeats) {
   matches.erase(kept, matches.end());
 }
 
-// The same for many matches, of which none repeats one that lies `reach` or more away.
+// The same for many matches, of which none repeats one that lies farther than `reach` away.
 void DropRepeatsWithin(double reach, Matches& matches, auto repeats) {
   PlaceGrid kept(reach, matches.size());
   for (const GeometricMatch& match : matches) {

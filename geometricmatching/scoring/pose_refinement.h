@@ -14,8 +14,8 @@ enum class PartnerRule { kSameDirection, kReversedDirection, kNearest };
 std::vector<PointDouble> WaysAcrossEdges(std::span<const DirectedPoint> points, PartnerRule rule);
 
 // `points` count from the template's reference point, and `across` are the ways across their edges.
-// It stops once the position moves by less than `convergence` pixels, or when under 30 % of the
-// points have a partner. Returns the share that had one in the last step.
+// It stops once the position moves by less than `convergence` pixels, 0.001 if that is 0, or when
+// under 30 % of the points have a partner. Returns the share that had one in the last step.
 double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> points,
                   std::span<const PointDouble> across, PartnerRule rule, int iterations,
                   double convergence, GeometricMatch& match);

@@ -89,7 +89,7 @@ struct LearnOptions {
   uint32_t LeastLineLength() const { return block.option12; }
 };
 
-// What one feature-based match is asked for. Sets of templates store it with each template.
+// What one feature-based match is asked for. Sets of templates can store it with each template.
 struct MatchOptions : GPM_MatchSetupData {
   MatchOptions() = default;
   MatchOptions(GPM_MatchSetupData setup, int32_t count, float leastScore);

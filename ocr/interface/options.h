@@ -6,7 +6,7 @@
 
 namespace Ocr {
 
-// Without the valid characters, which a read takes only for itself.
+// Without the record's valid characters, which a read takes only for itself.
 void Apply(const TextReadOptions* options, Settings& settings);
 void Apply(const CharThresholdOptions* options, Settings& settings);
 void Apply(const CharThresholdOptions2* options, Settings& settings);

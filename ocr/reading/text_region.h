@@ -29,7 +29,7 @@ struct Paper {
   uint8_t level;
   // If given, the image goes on there as it is at its rim, but without print; the level then only
   // tells bright paper, of 255, from dark. Takes 255 for each such pixel and 0 for the others, row
-  // by row, or nothing if the region lies within the image.
+  // by row, or nothing if the region lies well within the image.
   std::vector<uint8_t>* outside = nullptr;
   bool isForShare = false;  // the threshold goes by the share of ink
 };

@@ -172,7 +172,8 @@ bool IsTypical(const Particle& particle, int64_t typicalArea) {
          particle.area <= typicalArea + typicalArea / 2 && ratio >= 0.2 && ratio <= 1.8;
 }
 
-// Particles of a character's size lay the lines out; the others join them or start new ones.
+// Particles of a character's size lay the lines out; the others, but for specks, join them or start
+// new ones.
 std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int smallestArea) {
   const int64_t typicalArea = TypicalArea(particles);
   std::vector<RectBounds> typical, others;

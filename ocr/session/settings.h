@@ -86,7 +86,8 @@ struct SpacingSettings {
 struct Settings;
 using Setting = int32_t Settings::*;
 
-// Read freely; write through these functions, which check a value before they store it.
+// Read freely; write all but `valid`, `local` and `colour` through these functions, which check a
+// value before they store it.
 struct Settings : ReadSettings, ThresholdSettings, SpacingSettings {
   void Set(Setting setting, int32_t value);
   void SetFixedRange(GreyRange range);

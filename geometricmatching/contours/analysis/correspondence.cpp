@@ -134,7 +134,7 @@ class ReferenceStretch {
     return points_[index];
   }
 
-  // Among its vertices, and the segments that lead to them from the vertex of lower index.
+  // Among its vertices and, but for the first, the segments to them from the list's point before.
   PointDouble NearestTo(PointDouble point) const {
     PointDouble best = (*this)[0];
     double least = SquaredLength(point - best);

@@ -17,7 +17,7 @@ inline constexpr CurveEnd kBothEnds[] = {CurveEnd::kFirst, CurveEnd::kLast};
 
 class EndGrid {
  public:
-  // Empty, with at most about four cells for each end of the curves.
+  // Empty, with at most about eight cells for each end of the curves.
   explicit EndGrid(std::span<const ModelCurve> curves) {
     PointDouble high = low_ = curves.empty() ? PointDouble{} : curves[0].points[0];
     for (const ModelCurve& curve : curves) {

@@ -1,4 +1,4 @@
-// Prepares traced curves for joining, so that wherever curves meet, only ends do.
+// Prepares traced curves for joining, so that ends meet ends.
 #pragma once
 
 #include "geometricmatching/curves/model_curve.h"

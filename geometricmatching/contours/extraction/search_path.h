@@ -28,8 +28,8 @@ class SearchPath {
   // Whether the search goes along the region's reference direction or round the ring.
   bool IsSideways() const;
 
-  // Walks lines that start `step` apart, pixel by pixel; `index` counts from the start of each.
-  // Points well outside the image may be left out. The step is 1 or more.
+  // Walks lines that start at least `step` apart, pixel by pixel; `index` counts from the start of
+  // each. Points well outside the image may be left out. The step is 1 or more.
   using SeedSink = FunctionRef<void(PointDouble point, uint64_t index)>;
   void ForEachSeed(int step, const ImageInfo& image, SeedSink sink) const;
 
@@ -44,8 +44,8 @@ class SearchPath {
 
   uint32_t direction_;
   double referenceAngle_ = 0;
-  // Of a rectangle: the corner where the first line starts, where it ends, and the far end of the
-  // starting side. Of an annulus, `origin_` is the centre.
+  // Of a rectangle: the corners beside the start and the end of the first line, and the far end of
+  // the starting side. Of an annulus, `origin_` is the centre.
   PointDouble origin_{}, lineEnd_{}, sideEnd_{};
   Annulus annulus_{};
   double sweep_ = 0;  // radians

@@ -95,7 +95,7 @@ int ComputeGHTVoteSpread(const Search& search, PoseTables pose) {
          1;
 }
 
-// The last one is then the least.
+// If there are that many, the last one is then the least.
 void KeepBest(std::vector<Peak>& peaks, size_t capacity) {
   if (peaks.size() < capacity) return;
   std::nth_element(peaks.begin(), peaks.begin() + capacity - 1, peaks.end());

@@ -180,8 +180,8 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
 
   const auto across = WaysAcrossEdges(points, PartnerRule::kSameDirection);
   const CoverageScorer scorer(targetEdges, model.edgeModels);
-  // Gives a match up, with a ScoreOfAllEdges of at most `least`, once it cannot get above that or
-  // has more occlusion.
+  // Gives a match up, with a ScoreOfAllEdges of 0 or at most `least`, once it cannot get above that
+  // or has more occlusion.
   const auto refine = [&](GeometricMatch& match, float least, double mostOcclusion) {
     if (!options.skipPoseRefinement) {
       const bool reversed = options.contrastMode == kEitherContrast

@@ -55,7 +55,7 @@ class SearchLevel {
   // Saves the work on points that lie farther from every candidate than its reach, in pixels of the
   // full image. Some of them stay.
   void DropPointsFarFrom(const Matches& candidates, FunctionRef<double(float scale)> reachAt);
-  // At whole pixels of the level, or between them.
+  // From whole pixels of the level, or from places between them.
   std::vector<DirectedPoint> EdgePoints(bool subpixel) const;
   EdgePointIndex Index() const;
 

@@ -105,7 +105,7 @@ KERNEL void AddVotes(PoseTables pose, const int* blocks, const int* allX, const 
   add();
 }
 
-// Of a plateau, only the first cell is one.
+// Of two equal neighbours, only the first can be one.
 bool IsLocalMaximum(const uint16_t* cell, ptrdiff_t step) {
   const uint16_t *above = cell - step, *below = cell + step;
   return (*cell > std::max({above[-1], above[0], above[1], cell[-1]})) &

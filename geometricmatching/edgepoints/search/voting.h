@@ -1,4 +1,4 @@
-// Edge points vote for the places where the reference point of a pose may lie.
+// Edge points vote for the places where the centre of a pose may lie.
 #pragma once
 
 #include "geometricmatching/edgepoints/search/search.h"

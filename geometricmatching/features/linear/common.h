@@ -26,7 +26,7 @@ AngleIndex<ParallelLines> ParallelLinesByAngle(const FeatureContainers& features
   return {std::move(entries), window};
 }
 
-// After which a feature looks the same.
+// After which a feature looks much the same.
 inline constexpr double kHalfTurns[] = {0, std::numbers::pi};
 inline constexpr double kQuarterTurns[] = {0, std::numbers::pi, kQuarterTurn, 3 * kQuarterTurn};
 
