@@ -5,6 +5,7 @@
 #include "ovra/colour_values.h"
 #include "platform/services/images/cie.h"
 
+// All modes but the two of CIE.
 inline Step RequirePlaneMode(int32_t mode) {
   return Require(uint32_t(mode) <= kColourHexconeLightness,
                  IsCIE(mode) ? kColorModeNotSupported : kBadColorMode);

@@ -35,7 +35,7 @@ OVRA_API void GW_WriteJPEGFile(const GW_GRImage_struct* image, const char* path,
 OVRA_API void GW_WritePNGFile(const GW_GRImage_struct* image, const char* path, GWHandle palette,
                               int32_t fieldCount, const uint32_t* options, GW_Error_struct* error);
 
-/* As ovraWriteTIFFFile; the options must be given. */
+/* As ovraWriteTIFFFile. */
 OVRA_API void GW_WriteTIFFFile(const GW_GRImage_struct* image, const char* path, GWHandle palette,
                                int32_t fieldCount, const TIFFWriteOptions_struct* options,
                                GW_Error_struct* error);

@@ -77,6 +77,7 @@ void SVM::DecideOneClass(double sum, ClassificationResult& result) const {
   result.classIndex = outlier ? kOutlierClass : classIndices_[0];
   result.classDistances.assign(1, {classIndices_[0], outlier ? distance * kFullScore / width : 0});
   result.classificationScore = kFullScore;
+  // That of an outlier grows with its distance from the class.
   result.identificationScore =
       Score(outlier ? std::max(width - distance, 0.0) : 0, model_.scoreScale);
 }
