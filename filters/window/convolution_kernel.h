@@ -29,7 +29,8 @@ struct PredefinedKernel {
   }
 };
 
-// An entry that lasts as long as the library; ovra/filters.h lists them. Throws kUnknownKernel.
+// An entry that lasts as long as the library. `family` is a KernelFamily; ovra/filters.h lists the
+// entries, but counts the families from 0. Throws kUnknownKernel.
 const PredefinedKernel& LookupPredefinedKernel(int family, int size, int number);
 
 // A line is a row; a blank, tab, comma or semicolon ends a value. The decimal sign is the

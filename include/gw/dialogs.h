@@ -6,8 +6,8 @@
 
 OVRA_BEGIN
 
-/* The palette has entries of three bytes, and `tools` are uint32_t, the first being the initial
- * one. */
+/* The palette has entries of three bytes, red, green and blue, and `tools` are uint32_t, the first
+ * being the initial one. */
 OVRA_API void GW_ConstructROI(int32_t window, const char* title, const GW_GRImage_struct* image,
                               GWHandle palette, GWHandle tools, int32_t* confirmed, GW_ROI* roi,
                               GW_Error_struct* error);

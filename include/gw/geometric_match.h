@@ -9,6 +9,7 @@
 #include "ovra/contour_templates.h"
 #include "ovra/geometric_match.h"
 
+/* `fourthMode` is kept in the setup, but changes no match. */
 typedef struct SearchStrategyFlags {
   uint8_t rotation, scale, occlusion, unused[2], fourthMode;
 } SearchStrategyFlags;

@@ -5,7 +5,7 @@
 
 OVRA_BEGIN
 
-/* `present` becomes 1 when a correction has left its table on the image, else 0. */
+/* `present` becomes 1 when a correction has left its table on `image`, its flat field, else 0. */
 OVRA_API void Priv_IsFlatFieldTablePresent(const GW_GRImage_struct* image, uint32_t* present,
                                            GW_Error_struct* error);
 

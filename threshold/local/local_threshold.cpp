@@ -91,7 +91,8 @@ class LocalThreshold {
 
     ValueCounts counts(distances);
     const std::span<int32_t> bins = counts.bins().subspan(-counts.lowest);
-    if (rows_.size == in_.height && rows_.size % 2 == 1) {  // both halves count the middle row
+    // Under a window as tall as the image the middle row counts twice, and the split depends on it.
+    if (rows_.size == in_.height && rows_.size % 2 == 1) {
       for (const T distance : rows.line(rows_.lead)) ++bins[distance];
     }
     // A split that leaves next to no pixel on one side does not count.

@@ -12,8 +12,10 @@ struct SVMModel {
   std::vector<std::vector<std::vector<double>>> supportVectors;
   // A row has an entry for every support vector, class after class. See RowOf.
   std::vector<std::vector<double>> coefficients;
+  // Of each decision function: what is taken off its sum, the width of its margin, and the length
+  // of its normal.
   std::vector<double> pairRho, pairWidth, pairNorm;
-  double scoreScale = 0;  // the `largest` of Score
+  double scoreScale = 0;  // the distance that scores 0: `largest` of Score in distance_metrics.h
 
   // The row in which the vectors of one class have their coefficients against another.
   static size_t RowOf(size_t own, size_t other) { return other - (other > own); }

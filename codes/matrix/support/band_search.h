@@ -4,8 +4,10 @@
 //   BandSearch search(bands, roi, MakeCodeEdgeSearch(...));
 //   for (const BandEdge& edge : search.FindEdges(start, along, distance)) ...
 //
-// The edges are the same to the last bit, in about a third of the time. Where the image or the
-// region could cut the band, FindEdgesAlong itself does the search.
+// The edges are the same to the last bit, in about a third of the time. FindEdgesAlong itself does
+// the search where the image or the region could cut the band, and where the distance is not whole.
+// So it does with the nearest pixels of MakeCodeEdgeSearch, except for lines that run to the right
+// from a pixel's centre: set `interpolation` to kBilinear for all others.
 #pragma once
 
 #include <memory>
