@@ -171,6 +171,23 @@ TEST(ReadText, ABrightTableAtOneEndMakesNoInkBeyondTheImageAtTheOther) {
               ElementsAre(std::array{42, 5, 50, 35}, std::array{62, 5, 70, 35}));
 }
 
+TEST(ReadText, DarkPaperAtTheImagesRimGoesOnBeyondIt) {
+  const TestImage label = GeneratedImage<PixelU8>(90, 40, [](int x, int y) {
+    const int paper = 40 + x;
+    return x >= 10 && x < 70 && x % 20 >= 10 && x % 20 < 16 && y >= 10 && y < 30 ? 5 : paper;
+  });
+  TextReader reader;
+  reader.threshold.mode = OVRA_OCR_NONLINEAR;
+  const AutoROI beyond = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {-20, 0, 90, 40, 180'000}}});
+  for (const uint32_t strategy : {OVRA_OCR_GLOBAL, OVRA_OCR_LOCAL}) {
+    reader.threshold.strategy = strategy;
+    EXPECT_THAT(BoxesOf(*reader.Read(label, beyond)),
+                ElementsAre(std::array{34, 10, 40, 30}, std::array{54, 10, 60, 30},
+                            std::array{74, 10, 80, 30}))
+        << strategy;
+  }
+}
+
 TEST(ReadText, TakesDeepAndColourImages) {
   TextReader reader = TrainedOnDots();
   for (const double degrees : {0, 20}) {
@@ -331,6 +348,16 @@ TEST(ReadText, ComputesThresholdsByBlocks) {
   ASSERT_EQ(report->count, 4u);
   for (int i = 0; i < 4; ++i) EXPECT_EQ(report->characters[i].upperThreshold, 168u - 28 * i);
   EXPECT_EQ(reader.Read(image, RegionOf({{OVRA_CONTOUR_RECT, {6, 0, 14, 4}}}))->count, 0u);
+
+  // Bars that almost touch in the middle of a bare field.
+  const TestImage pair = GeneratedImage<PixelU8>(120, 30, [](int x, int y) {
+    const int ink = 40, between = 170, paper = 200;
+    if (x < 52 || x >= 68 || y < 5 || y >= 25) return paper;
+    return x < 58 || x >= 62 ? ink : between;
+  });
+  EXPECT_THAT(BoxesOf(*reader.Read(pair, nullptr)),
+              ElementsAre(std::array{52, 5, 58, 25}, std::array{62, 5, 68, 25}));
+
   reader.threshold.mode = OVRA_OCR_NONLINEAR;
   EXPECT_EQ(reader.Read(image, nullptr)->characters[1].upperThreshold, 101u);
 
@@ -385,6 +412,12 @@ TEST(ReadText, TheLastCharacterEndsAtItsInk) {
                               &reader.threshold, &reader.spacing));
   for (const Ocr::TrainedCharacter& character : reader.set->characters.all())
     EXPECT_EQ(character.width, 7);
+}
+
+TEST(ReadText, ValidCharactersDoNotLimitSamples) {
+  const TextReader reader;
+  reader.set->settings.valid.SetCount(2);  // as a file may have set it
+  EXPECT_TRUE(reader.Train(DrawPrint({"A2KE"}), "A2KE"));
 }
 
 TEST(ReadText, FollowsValidCharactersAcceptanceAndSize) {

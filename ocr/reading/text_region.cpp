@@ -95,9 +95,10 @@ struct Continuation {
     const bool bright = paper.level != 0;
     const double usual = LevelAt(bright ? 75 : 25, samples),
                  ink = LevelAt(bright ? 5 : 95, samples);
-    const double middle = (usual + ink) / 2;
-    kept = bright ? GreyRange{int(std::floor(middle)) + 1, 255}
-                  : GreyRange{0, int(std::ceil(middle)) - 1};
+    // Where the light has fallen, paper too may be nearer to the ink than to the usual paper.
+    const double limit = ink + (usual - ink) / 4;
+    kept = bright ? GreyRange{int(std::floor(limit)) + 1, 255}
+                  : GreyRange{0, int(std::ceil(limit)) - 1};
     instead = Saturate<uint8_t>(paper.isForShare ? LevelForShare(samples, usual, ink) : usual);
   }
 

@@ -40,8 +40,9 @@ void TrainFromImage(Session& session, const GRImage_struct* image, const ROI_str
 
   const TextRegion region = TextRegion::Of(image, roi, orientation);
   Page page(region, session.settings, nullptr);
+  const ValidCharacters anything;  // the set's own would limit the sample to their number
   const FoundText found = FindCharacters(
-      session, page, RequestOf(session, /*firstGeneration=*/true), /*classify=*/false);
+      session, page, {anything, /*limit=*/0, /*firstGeneration=*/true}, /*classify=*/false);
   if (index) {
     ThrowUnless(*index >= 0 && *index < std::ssize(found.characters), kOcrBadTrainingIndex);
     return session.characters.Append(Learn(session, found, *index, whole));

@@ -69,12 +69,19 @@ void Ink::ComputeBlocks(int count) {
     return ComputeBounds(all.WithColumns(left, std::min(left + width, all.right)),
                          /*mayBeSolid=*/false);
   };
-  const InkBounds first = boundsFrom(0);
+  InkBounds first = boundsFrom(0);
   std::optional<int> tail = first.tail;
   int step = 0;
   if (mode_ == OVRA_OCR_LINEAR) {
     const InkBounds last = boundsFrom(all.right - width);
     step = (last.threshold - first.threshold) / (count - 1);
+    // Bare ends tell how the light falls, but not how far from the paper the print lies.
+    if (first.isPaper && last.isPaper) {
+      const Box inner = all.WithColumns(width, all.right - width);
+      const int toPrint = ComputeBounds(inner, /*mayBeSolid=*/false).threshold -
+                          (first.threshold + last.threshold) / 2;
+      first.threshold += dark_ ? std::min(toPrint, 0) : std::max(toPrint, 0);
+    }
     // Under uneven light, what is extreme at one end may be ink at the other, or between bare ends.
     if (tail && (!last.tail || (dark_ ? last.tail < tail : last.tail > tail))) tail = last.tail;
   }
@@ -101,7 +108,7 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
   if (paper) {
     return {dark_ ? std::min(paper->lower - kPaperMargin, limits.upper)
                   : std::max(paper->upper + kPaperMargin, limits.lower),
-            std::nullopt};
+            std::nullopt, /*isPaper=*/true};
   }
   InkBounds bounds{AutomaticThreshold(part, histogram, settings_), std::nullopt};
   if (settings_.thresholdMethod != kByHistogramTails) return bounds;
@@ -136,8 +143,9 @@ GreyRange Ink::RangeAt(int column) const {
 
 GreyRange Ink::AdaptTo(const Box& character) {
   if (mode_ == OVRA_OCR_NONLINEAR) {
-    const auto [threshold, tail] = ComputeBounds(character, /*mayBeSolid=*/true);
-    tailBound_ = tail.value_or(tailBound_);
+    const InkBounds bounds = ComputeBounds(character, /*mayBeSolid=*/true);
+    const int threshold = bounds.threshold;
+    tailBound_ = bounds.tail.value_or(tailBound_);
     const double widened =
         dark_ ? threshold * kCharacterFactor * 0.99 : (2 - kCharacterFactor) * threshold;
     range_ = RangeUpTo(settings_.thresholdMethod == kByShare ? int(widened) : threshold);

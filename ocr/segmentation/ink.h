@@ -44,6 +44,7 @@ class Ink {
   struct InkBounds {
     int threshold;            // towards the paper
     std::optional<int> tail;  // where pixels become too extreme for ink, if the settings ask for it
+    bool isPaper = false;     // there is no print
   };
 
   void ComputeBlocks(int count);
