@@ -34,9 +34,11 @@ OVRA_API int ovraReadMeter(const GRImage_struct* image, const MeterArc* arc, dou
 
 /* NULL options are {0, 8, 0, 0}. */
 typedef struct LCDOptions {
-  uint32_t mode;       /* 0: lit segments are darker than the ground; else brighter */
-  float threshold;     /* a line crosses segments when its standard deviation is above this */
-  uint32_t signOption; /* not 0: look for a minus left of the first digit */
+  uint32_t mode;   /* 0: lit segments are darker than the ground; else brighter */
+  float threshold; /* a line crosses segments when its standard deviation is above this */
+  /* Not 0: look for a minus left of the first digit, from a third to two thirds of the width of its
+   * rectangle away. One that ends farther off is missed. */
+  uint32_t signOption;
   /* Not 0: look for a point beside the lowest quarter of each digit, from 2 pixels right of it to a
    * fifth of its width further. No digit may reach in there: where the gaps are less than a third
    * of the height, cut the rectangles of ovraFindLCDSegments, which reach past the digits on the
