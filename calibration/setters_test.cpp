@@ -129,9 +129,12 @@ TEST(CalibrationAxes, ThreeWaysToPlaceThemAgree) {
         EXPECT_THAT(RealAt(*other, pixels[2]), NearPoint(real[2], 1e-4f));
     }
   }
-  const PointDouble line[] = {{100, 80}, {50, 80}, {200, 80}};
-  EXPECT_EQ(Outcome(ovraCalibrationSetAxisInfoByReferencePoints(Perspective(), pixels, 3, line, 3)),
-            kCalibrationTooFewPoints);
+  const PointDouble onLines[][3] = {{{100, 80}, {50, 80}, {200, 80}}, {{9, 8}, {9, 8}, {50, 90}}};
+  for (const auto& real : onLines) {
+    EXPECT_EQ(
+        Outcome(ovraCalibrationSetAxisInfoByReferencePoints(Perspective(), pixels, 3, real, 3)),
+        kCalibrationTooFewPoints);
+  }
 }
 
 TEST(CopiedCalibration, APartConvertsAsItsSourceAndKeepsItsPlace) {

@@ -64,7 +64,9 @@ double StepToKeep(const CalibrationData& data) {
 bool TurnsLeft(std::span<const PointDouble> corners) {
   const double second = AngleOfSegment(corners[0], corners[1]);
   const double turn = AngleOfSegment(corners[0], corners[2]) - second;
-  ThrowUnless(std::abs(std::remainder(turn, 180)) >= 0.1, kCalibrationTooFewPoints);
+  const bool onOneLine = corners[1] == corners[0] || corners[2] == corners[0] ||
+                         std::abs(std::remainder(turn, 180)) < 0.1;
+  ThrowUnless(!onOneLine, kCalibrationTooFewPoints);
   return WithinOneTurn(turn) <= 180;
 }
 

@@ -106,17 +106,20 @@ LineEquation LineBetween(const LineEquation& p, const LineEquation& q) {
   return NormalizeLineEquation({p.a + sense * q.a, p.b + sense * q.b, p.c + sense * q.c});
 }
 
+// 0 on the line.
 int SideOf(const LineEquation& line, PointFloat point) {
+  constexpr double kRounding = 1e-6;
   const double value = ValueAt(line, ToDouble(point));
-  return (value > 0) - (value < 0);
+  return (value > kRounding) - (value < -kRounding);
 }
 
 // Of the two bisectors through the segment's start, takes the one that separates the far ends of
-// the lines.
+// the lines, or that both lie on.
 void OrientBisector(LineFloat& segment, LineEquation& equation, const LineFloat& first,
                     const LineFloat& second) {
   const PointFloat p = segment.start;
-  if (SideOf(equation, FartherEnd(first, p)) != SideOf(equation, FartherEnd(second, p))) return;
+  const int side = SideOf(equation, FartherEnd(first, p));
+  if (side == 0 || side != SideOf(equation, FartherEnd(second, p))) return;
   equation = LineThrough(ToDouble(p), {equation.b, -equation.a});
   segment.end = {p.x + (segment.end.y - p.y), p.y - (segment.end.x - p.x)};
 }

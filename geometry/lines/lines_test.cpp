@@ -56,6 +56,7 @@ TEST(Lines, BisectorRunsBetweenTheSegmentsWithinTheirBox) {
        {Case{"a right angle", kLevel, {{0, 0}, {0, 10}}, {0, 0}, {10, 10}},
         Case{"the other bisector", kLevel, {{0, 0}, {0, -10}}, {0, 0}, {10, -10}},
         Case{"parallels", kLevel, {{0, 4}, {10, 4}}, {0, 2}, {10, 2}},
+        Case{"two pieces of one line", kLevel, {{20, 0}, {30, 0}}, {10, 0}, {20, 0}},
         Case{"a taper, run both ways",
              {{0, 98}, {400, 102}},
              {{400, 498}, {0, 502}},

@@ -71,7 +71,8 @@ typedef struct ClassificationReport_struct {
   /* "Unknown" for what a one-class machine rejects. Empty, with scores of 0, when a particle
    * session finds no particle. */
   char* className;
-  /* The classification score, 0 to 1000: the lead over the runner-up, in distance or in votes. */
+  /* The classification score, 0 to 1000: the lead over the runner-up in distance. That of a machine
+   * is the pairs of classes that the class won less those that it lost, in terms of the first. */
   float firstScore;
   /* The identification score, 0 to 1000: the likeness to the class. Nearest neighbours name a class
    * for anything, so refuse unknown parts by this. Of three kinds of parts the known had 984 or
