@@ -422,12 +422,9 @@ void ExtractNotchedCircle(const ModelCurve& curve, FeatureContainers& features,
   if (!table.circles->check(PolylineLength(curve.points) / std::numbers::pi)) return;
   std::optional<Circle> circle;
   if (curve.segments.size() >= kLeastCircleSegments) circle = FitNotchedOutline(curve);
-  // A square of 20 pixels may be learnt as round, and have too few segments or too sharp corners
-  // for that in the next image.
-  if (!circle) {
-    circle = FitOutline(curve, ToFloats(curve.points));
-    if (circle && circle->isEllipse && curve.segments.size() >= kLeastCircleSegments) return;
-  }
+  // A plate of 20 to 30 pixels may be learnt as round, and have too few segments or too sharp
+  // corners for that in the next image.
+  if (!circle) circle = FitOutline(curve, ToFloats(curve.points));
   if (circle) AppendCircle(*circle, curve, std::span<Corner>(), features, table);
 }
 

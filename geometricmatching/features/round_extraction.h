@@ -11,7 +11,7 @@ bool ExtractCircleFeature(const ModelCurve& curve, std::span<Corner> corners,
                           FeatureContainers& features, const ExtractionOptionsTable& table);
 
 // For an image's outline that gave no circle, though its partner in the template may have done: a
-// notch, or a small square, leaves little between the two. It keeps its other features.
+// notch, or a small plate, leaves little between the two. It keeps its other features.
 void ExtractNotchedCircle(const ModelCurve& curve, FeatureContainers& features,
                           const ExtractionOptionsTable& table);
 

@@ -43,6 +43,11 @@ bool ClaimFeatures(const HypothesisNode* leaf, bool occlusion,
 
 // A plate with a hole and its own half turn may agree in every feature that was matched, but not in
 // the whole edge. So that counts twice.
+double ScoreOfWholeEdge(const Finalist& finalist) {
+  const GeometricMatch& match = finalist.match;
+  return double(match.score) * match.edgeFitScore * match.edgeFitScore;
+}
+
 void SortByScoreAndEdge(const ImageTemplateModelData& data, const TargetModelData& target,
                         std::vector<Finalist>& finalists) {
   constexpr size_t kWorkOfAPoint = 500;
@@ -53,9 +58,7 @@ void SortByScoreAndEdge(const ImageTemplateModelData& data, const TargetModelDat
     scorer.Score(seen);
     finalist.match.edgeFitScore = seen.edgeFitScore;
   });
-  std::ranges::stable_sort(finalists, std::greater(), [](const Finalist& f) {
-    return f.match.score * f.match.edgeFitScore * f.match.edgeFitScore;
-  });
+  std::ranges::stable_sort(finalists, std::greater(), ScoreOfWholeEdge);
 }
 
 // For each finds the turn that the image shows. Those that lie outside the ranges go.
@@ -107,15 +110,31 @@ class Refinement {
 
   void Run(std::span<Finalist> finalists) const {
     constexpr size_t kWorkOfAPoint = 10'000;
+    constexpr double kLeastShown = 0.3;  // of a part that is there at all
     const size_t work = kWorkOfAPoint * edge_.points.size();
     ForEachInParallel(finalists, work, [&](Finalist& f) { f.shown = Refine(f.match); });
-    const size_t complete = std::ranges::count_if(finalists, ShowsWholeEdge);
+    const size_t complete =
+        std::ranges::count_if(finalists, [&](const Finalist& f) { return IsComplete(f); });
     if (complete >= size_t(state_.options.matchCount)) return;
-    ForEachInParallel(finalists, work, [&](Finalist& f) { SeekBetterTurns(f); });
+    const auto& round = state_.model.roundPart;
+    ForEachInParallel(finalists, work, [&](Finalist& finalist) {
+      if (finalist.shown < kLeastShown || IsComplete(finalist)) return;
+      if (round && round->CircleIn(finalist.leaf)) {
+        TurnAgain(*round, finalist);
+      } else {
+        SeekBetterTurns(finalist);
+      }
+    });
   }
 
  private:
-  static bool ShowsWholeEdge(const Finalist& finalist) { return finalist.shown >= 0.98; }
+  bool IsInside(const Finalist& finalist) const {
+    return IsTurnAdmitted(state_.options, -ToRadians(finalist.match.angle));
+  }
+  // Whether it shows the whole edge at an angle that may be reported.
+  bool IsComplete(const Finalist& finalist) const {
+    return finalist.shown >= 0.98 && IsInside(finalist);
+  }
 
   double Refine(GeometricMatch& match) const {
     const GPMMatchOptions& options = state_.options.options;
@@ -125,22 +144,25 @@ class Refinement {
         options.refinementConvergence, match);
   }
 
+  // What hides a disc moves its circle, and may look like its notch from there. By now its middle
+  // is exact.
+  void TurnAgain(const RoundPart& part, Finalist& finalist) const {
+    finalist.isOutside = !TurnAbout(Placement(finalist.match)(part.middle), part.middle,
+                                    part.offCircle, edges_, state_.options, finalist.match);
+    if (!finalist.isOutside) Refine(finalist.match);
+  }
+
   // A gear that lacks a tooth, or a plate with a keyway, agrees with its own turns in most features
   // and most of its edge. One turn may lead to a better place, and so to the next.
   void SeekBetterTurns(Finalist& finalist) const {
     constexpr int kMostTurns = 3;
-    constexpr double kLeastShown = 0.3;  // of a part that is there at all
-    // What hides a disc may look like its notch: its turn must be beaten by two points.
-    const RoundPart* round = state_.model.roundPart ? &*state_.model.roundPart : nullptr;
-    const double margin =
-        round && round->CircleIn(finalist.leaf) ? 1.5 / double(edge_.points.size()) : 0;
-    if (finalist.shown < kLeastShown) return;
-    for (int i = 0; i < kMostTurns && !ShowsWholeEdge(finalist); ++i) {
+    for (int i = 0; i < kMostTurns && !IsComplete(finalist); ++i) {
       GeometricMatch turned = finalist.match;
       finalist.isOutside = !TurnAbout(Placement(turned)(edge_.middle), edge_.middle,
                                       edge_.fromMiddle, edges_, state_.options, turned);
-      const double shown = finalist.isOutside ? 0 : Refine(turned);
-      if (shown <= finalist.shown + margin) return;
+      if (finalist.isOutside) return;
+      const double shown = Refine(turned);
+      if (IsInside(finalist) && shown <= finalist.shown) return;
       finalist.match = turned, finalist.shown = shown;
     }
   }
@@ -167,9 +189,7 @@ void RefineAndScore(const MatchState& state, const TargetModelData& target,
 }
 
 bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
-  return match.score >= options.minScore &&
-         AngleAdmittedRadians(options, -ToRadians(match.angle),
-                              options.RotationInvariant() ? 0 : ToRadians(kAngleSlack)) &&
+  return match.score >= options.minScore && IsTurnAdmitted(options, -ToRadians(match.angle)) &&
          ScaleAdmitted(options, match.scale, options.ScaleInvariant() ? 0 : kScaleSlack) &&
          IsOcclusionAdmitted(options, match);
 }
@@ -217,8 +237,9 @@ FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& t
     keep(size_t{2} * state.options.matchCount);
   RefineAndScore(state, target, finalists);
   std::erase_if(finalists, [&](const Finalist& f) { return !IsAdmitted(state.options, f.match); });
-  std::ranges::stable_sort(finalists, std::greater(), [](auto& f) { return f.match.score; });
+  std::ranges::stable_sort(finalists, std::greater(), ScoreOfWholeEdge);
   keep(state.options.matchCount);
+  std::ranges::stable_sort(finalists, std::greater(), [](auto& f) { return f.match.score; });
   AddFurtherScores(state, target, finalists);
 
   FeatureMatches matches;

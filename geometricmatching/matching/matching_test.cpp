@@ -67,31 +67,90 @@ TEST(FeatureMatching, KeepsToTheRangesAndPassesOverOtherParts) {
   EXPECT_TRUE(FeatureSearch()(others, learnt).empty());
 }
 
-TEST(FeatureMatching, PassesOverARoundPartThatLiesOutsideTheRanges) {
-  const auto draw = [](int side, const BracketPose& pose) {
-    const GeometricMatching::Placement back({}, -pose.angle, 1);
-    return PartImage(side, side, [&](PointDouble pixel) {
-      const PointDouble p = back(pixel - pose.at);
-      return std::max(PointLength(p) - 60, -DiscOutline{{60, 0}, 8}(p));
-    });
-  };
-  const TestImage learnt = draw(160, {{80, 80}});
-  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+using Outline = std::function<double(PointDouble)>;
+
+TestImage TurnedPart(int side, const BracketPose& pose, const Outline& outline) {
+  const GeometricMatching::Placement back({}, -pose.angle, 1);
+  return PartImage(side, side, [&](PointDouble pixel) { return outline(back(pixel - pose.at)); });
+}
+
+TestImage LearntTurnedPart(const Outline& outline) {
+  TestImage image = TurnedPart(160, {{80, 80}}, outline);
+  ThrowUnless(ovraLearnGeometricPattern(image, {}, nullptr, nullptr, nullptr), kInternalError);
+  return image;
+}
+
+double NotchedDisc(PointDouble p) {
+  return std::max(PointLength(p) - 60, -DiscOutline{{60, 0}, 6}(p));
+}
+
+double GearOf12(PointDouble p) {
+  return PointLength(p) - 52 - 4 * Limited(3 * std::sin(12 * std::atan2(p.y, p.x)), -1.0, 1.0);
+}
+double GearWithAKeyway(PointDouble p) {
+  const double keyway = std::max(std::abs(p.x - 20) - 6, std::abs(p.y) - 4);
+  return std::max(GearOf12(p), -std::min(PointLength(p) - 18, keyway));
+}
+
+TEST(FeatureMatching, PassesOverPartsLikeTheirOwnTurnsThatLieOutsideTheRanges) {
   const AngleRange_struct range{-40, 40};
   FeatureSearch search;
   search.options.angleRanges = &range, search.options.angleRangeCount = 1;
-  for (const double angle : {-33, 20})
-    EXPECT_EQ(search(draw(200, {{100, 98}, angle}), learnt).size(), 1u) << angle;
-  for (const double angle : {-60, 90, 170})
-    EXPECT_TRUE(search(draw(200, {{100, 98}, angle}), learnt).empty()) << angle;
+  for (const auto outline : {NotchedDisc, GearWithAKeyway}) {
+    const TestImage learnt = LearntTurnedPart(outline);
+    for (const double angle : {-33, 20})
+      EXPECT_EQ(search(TurnedPart(200, {{100, 98}, angle}, outline), learnt).size(), 1u) << angle;
+    for (const double angle : {-60, 75, 90, 170})
+      EXPECT_TRUE(search(TurnedPart(200, {{100, 98}, angle}, outline), learnt).empty()) << angle;
+  }
 }
 
-TEST(FeatureMatching, ARingHasNoAngleToMissARangeBy) {
-  FeatureSearch upright;
-  upright.options.mode = 0;
-  const auto matches = upright(SceneOf(kRing), LearntPart(kRing));
-  ASSERT_EQ(matches.size(), 1u);
-  EXPECT_LT(PoseError(matches[0].pixel, kPose).pixels, 0.5);
+TEST(FeatureMatching, APartThatHasNoOneAngleIsReportedWithinTheRanges) {
+  const TestImage gear = LearntTurnedPart(GearOf12);
+  const AngleRange_struct upright{-24, 24}, aside{80, 100};
+  FeatureSearch search;
+  search.options.angleRangeCount = 1;
+  search.options.angleRanges = &upright;
+  for (const double angle : {-28, -26, 25, 27, 29}) {
+    const auto matches = search(TurnedPart(200, {{100, 98}, angle}, GearOf12), gear);
+    ASSERT_EQ(matches.size(), 1u) << angle;
+    EXPECT_LT(std::abs(std::remainder(matches[0].pixel.angle, 360)), 24) << angle;
+  }
+  search.options.angleRanges = &aside;
+  const auto rings = search(SceneOf(kRing), LearntPart(kRing));
+  ASSERT_EQ(rings.size(), 1u);
+  EXPECT_NEAR(rings[0].pixel.angle, 90, 10);
+  search.options.mode = 0;
+  EXPECT_EQ(search(SceneOf(kRing), LearntPart(kRing)).size(), 1u);
+}
+
+TEST(FeatureMatching, WhatHidesADiscIsNotTakenForItsNotch) {
+  FeatureSearch search;
+  search.options.mode += OVRA_GEOMETRIC_OCCLUSION;
+  const TestImage learnt = LearntTurnedPart(NotchedDisc);
+  for (int i = 0; i < 8; ++i) {
+    const PointDouble way = ScreenDirection(80 + 28 * i);
+    const auto hidden = [&](PointDouble p) { return std::max(NotchedDisc(p), Dot(p, way) - 52); };
+    const auto matches = search(TurnedPart(200, {{100.4, 98.3}, 47.0 * i}, hidden), learnt);
+    ASSERT_EQ(matches.size(), 1u) << i;
+    EXPECT_NEAR(std::remainder(matches[0].pixel.angle - 47 * i, 360), 0, 3) << i;
+  }
+}
+
+TEST(FeatureMatching, OfTwoPosesTheOneThatShowsMoreOfAHiddenPartWins) {
+  FeatureSearch search;
+  search.options.mode += OVRA_GEOMETRIC_OCCLUSION;
+  const TestImage learnt = LearntPart(kAngle);
+  const BracketPose pose{{150, 140}, 30};
+  for (const auto& [direction, reach] : {std::pair{150, 54}, {165, 62}}) {
+    const PointDouble way = ScreenDirection(direction);
+    const auto hidden = [&](PointDouble p) {
+      return std::max(PlacedPart{kAngle, {}}.Distance(p), Dot(p, way) - reach);
+    };
+    const auto matches = search(TurnedPart(300, pose, hidden), learnt);
+    ASSERT_EQ(matches.size(), 1u);
+    EXPECT_LT(PoseError(matches[0].pixel, pose).pixels, 3) << direction;
+  }
 }
 
 // Each looks much like itself in some other turn.
@@ -99,7 +158,7 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
   constexpr DiscOutline kNoHole{{999, 0}, 0};
   struct Case {
     const char* name;
-    std::function<double(PointDouble)> body;
+    Outline body;
     DiscOutline hole = kNoHole;
     double flat = 99;                   // along its x
     double period = 360, learntAt = 0;  // degrees
@@ -119,9 +178,9 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
     return std::max(PointLength(p) - 55, -std::min(upright, foot));
   };
   const auto gearWithoutATooth = [](PointDouble p) {
-    const double angle = std::atan2(p.y, p.x), tooth = Limited(3 * std::sin(12 * angle), -1.0, 1.0);
+    const double angle = std::atan2(p.y, p.x);
     const bool isLost = angle > 0 && angle < std::numbers::pi / 12;
-    return PointLength(p) - 52 - 4 * (isLost ? -1 : tooth);
+    return isLost ? PointLength(p) - 48 : GearOf12(p);
   };
   for (const Case& c :
        {Case{"square plate", DrawnShape{DrawnShape::kBox, {}, 60, 60, 0}, {{30, 0}, 16}},

@@ -7,6 +7,9 @@
 
 namespace GeometricMatching {
 
+// Whether matches are reported at that angle, in radians.
+bool IsTurnAdmitted(const MatchOptions& options, double clockwise);
+
 // Turns the match, within the ranges and their tolerance, to where most of the points meet an edge.
 // They count from the template's `middle`, which counts from the reference point and lies at `seen`
 // in the image. Returns false if the part lies in a turn outside the ranges; the match stays as it

@@ -23,7 +23,14 @@ size_t VerificationBudget(const MatchState& state, size_t open, size_t complete)
   return std::min(budget, open + complete);
 }
 
-// From the first pair of ellipses, which tell it but for half a turn; 0 where there is none.
+// Of a part that looks the same in every turn: one that the options admit, and 0 if they do.
+double TurnOfDisc(const MatchOptions& options) {
+  if (AngleAdmittedRadians(options, 0, /*tolerance=*/0)) return 0;
+  const auto [low, high] = options.angleRanges[0];
+  return SignedRadians(ToRadians((low + high) / 2));
+}
+
+// From the first pair of ellipses, which tell it but for half a turn; without one it is a disc.
 double TurnOfEllipses(const MatchState& state, const HypothesisNode* leaf) {
   const auto ellipse = [](const Feature& feature) {
     const auto* circle =
@@ -38,7 +45,7 @@ double TurnOfEllipses(const MatchState& state, const HypothesisNode* leaf) {
     return AngleAdmittedRadians(state.options, turn) ? turn
                                                      : SignedRadians(turn + std::numbers::pi);
   }
-  return 0;
+  return TurnOfDisc(state.options);
 }
 
 // By the largest outline in the chain, or 0. The corners of a round part may lie anywhere on it.

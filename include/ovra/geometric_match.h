@@ -35,6 +35,10 @@
  * WHERE A SMALL HOLE TELLS THE TURN, LEARN WITH A `rowStep` AND `columnStep` OF 5. One below 30
  * pixels may lie between the default's seed rows and columns, and is not learnt then.
  *
+ * Angle ranges do not reject a part outside them that looks nearly the same in a turn inside, such
+ * as a disc with a notch or a gear with a keyway: all of 80 were reported there. Features reject
+ * such parts; by edge points, search at all angles with the five and look at `angle`.
+ *
  * Where parts touch or hide each other, more matches than there are parts bring wrong ones at
  * scores of over 800. Add {26, 3}, which scores by the edge fit alone: beside 1,728 such parts the
  * five gave 874 wrong matches, and 121 with it.
