@@ -8,8 +8,7 @@
 OVRA_BEGIN
 
 /* As ovraFlatFieldCorrection. Without a flat field only the dark image is subtracted, everywhere
- * and from any type that ovraSubtract takes; by row, one of another width fails with the code -1.
- */
+ * and from any type that GW_Subtract takes; by row, one of another width fails with the code -1. */
 OVRA_API void GW_FlatFieldCorrection(const GW_GRImage_struct* source,
                                      GW_GRImage_struct* destination,
                                      const GW_GRImage_struct* flatField,

@@ -1,8 +1,8 @@
 /* Geometric matching and contour templates for the graphical environment; ovra/geometric_match.h
  * and ovra/contour_templates.h describe them. A setup is an array of bytes: an empty one stands for
  * the defaults, and a setup function that fails leaves it empty. Options are arrays of
- * AdvancedSetupDataOption_struct, ranges of MatchRangeEntry. Setup functions with _v2 serve
- * edge-point templates, those without it feature-based ones. */
+ * AdvancedSetupDataOption_struct, ranges of MatchRangeEntry. Of the setup functions for geometric
+ * patterns, those with _v2 serve edge-point templates, the others feature-based ones. */
 #pragma once
 
 #include "gw/regions.h"

@@ -10,7 +10,7 @@ OVRA_API void GW_LearnGoldenTemplate(GW_GRImage_struct* golden, const GW_GRImage
                                      const PointFloat* originOffset, GW_Error_struct* error);
 
 /* When `bright` and `dark` are both empty, both are set to `image`, which the result replaces. Only
- * the first four fields of `location` are read. */
+ * the first three fields of `location` are read. */
 OVRA_API void GW_CompareGoldenTemplate(const GW_GRImage_struct* image,
                                        const GW_GRImage_struct* golden, GW_GRImage_struct* bright,
                                        GW_GRImage_struct* dark, const GoldenCompareOptions* options,

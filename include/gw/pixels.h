@@ -58,7 +58,8 @@ OVRA_API void GW_SetPixelLine(GW_GRImage_struct* image, const PixelLine* line, G
 OVRA_API void GW_SetPixelLine_v2(GW_GRImage_struct* image, GWHandle line, GWHandle u8, GWHandle u16,
                                  GWHandle i16, GWHandle floats, GW_Error_struct* error);
 
-/* The same for colour images. Reading a line outside the image empties the arrays. */
+/* The same for colour images, always with a PixelLine. Reading a line outside the image empties the
+ * arrays. */
 OVRA_API void GW_GetColorPixelLine(const GW_GRImage_struct* image, const PixelLine* line,
                                    GWHandle colours, GW_Error_struct* error);
 OVRA_API void GW_GetColorPixelLine_v2(const GW_GRImage_struct* image, const PixelLine* line,

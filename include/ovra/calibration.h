@@ -2,9 +2,10 @@
  * ovra/calibration_learning.h learns one from a target.
  *
  * An image carries a calibration of one of two generations, and gaining one removes the other.
- * The first is set by ovraSetSimpleCalibration and learnt by ovraLearnCalibrationGrid and
- * ovraLearnCalibrationPoints. All other setters and learners work on the second, the model, which
- * also knows lenses. A function that fails leaves the calibration as it was.
+ * The first is set by ovraSetSimpleCalibration and ovraSetCoordinateSystem, and learnt by
+ * ovraLearnCalibrationGrid and ovraLearnCalibrationPoints. All other setters and learners work on
+ * the second, the model, which also knows lenses. A function that fails leaves the calibration as
+ * it was.
  *
  * A calibration travels into copies, extracted parts and the files of ovraWriteLumenoFile. Pixels
  * that go in or come out are always those of the image at hand, also when that is such a part; only

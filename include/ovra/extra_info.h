@@ -1,5 +1,5 @@
-/* What an image carries beside its pixels. Only ovraRemoveLumenoInfo2 can cost it its
- * templates. */
+/* What an image carries beside its pixels. Of these functions only ovraRemoveLumenoInfo2 can cost
+ * it its templates. */
 #pragma once
 
 #include "ovra/types.h"

@@ -106,8 +106,8 @@ typedef struct ObjectTrackingResult_struct {
  *
  * An object is not found if it scores below `minimumScore` (0 to 1000; 500 is a good start) or no
  * pixel looks like it; by mean shift, also when more than a quarter of its window has left the
- * frame. It is then looked for at the same place in the next frame. In RGB32 frames the search ends
- * half the window's longer side away.
+ * frame. It is then looked for at the same place in the next frame. In RGB32 frames only its window
+ * and a margin of half the longer side are searched.
  *
  * In uneven light take a minimum score of 0, which lets the model follow; the extended tracker then
  * updates it even when it has not found the object. That tracker scores the upright box around the

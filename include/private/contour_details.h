@@ -46,7 +46,8 @@ OVRA_API void SelfTest_InputAndProcessCurves(GW_GRImage_struct* image, const GW_
                                              uint32_t* chosen, GW_Error_struct* error);
 
 /* With `curveIndex` 0 paints the curves before joining into the U8 `labels`, numbered from 1; with
- * a later index gives the points of that curve. `useDestination` must be 0. Attaches nothing. */
+ * a later index n gives the points of the curve numbered n + 1. `useDestination` must be 0.
+ * Attaches nothing. */
 OVRA_API void SelfTest_TraceContours(GW_GRImage_struct* image, GW_GRImage_struct* labels,
                                      const GW_ROI* roi, uint32_t direction,
                                      const CurveParameters* parameters, int32_t unused,

@@ -1,4 +1,5 @@
-/* Other ways into operations that ovra.h and gw.h describe. Arrays are those of sdk/arrays.h. */
+/* Other ways into operations that ovra.h and gw.h describe, and a few that they lack. An
+ * Array1D is one of sdk/arrays.h. */
 #pragma once
 
 #include "gw/regions.h"
