@@ -33,6 +33,7 @@ Step Usable(const StructuringElement_struct* element);
 // Null gives 3 x 3 ones.
 Plane<const int32_t> TableOf(const StructuringElement_struct* element);
 StructuringElement BindCallerStructuringElement(const StructuringElement_struct* element);
+
 StructuringElement BindHostStructuringElement(GWHandle table, bool hexagonal);
 
 // The pixels that an element covers on its grid, in tables of odd size around the pixel.
