@@ -198,7 +198,7 @@ Points PointPathOf(const ROIContour_struct* contour, int margin, bool reverse) {
   if (reverse) std::ranges::reverse(path);
   if (kind == OVRA_CONTOUR_OPEN_PATH) return WithStraightMargins(path, margin);
   if (kind == OVRA_CONTOUR_CLOSED_PATH) path.pop_back();
-  // The path overlaps itself by a point, so that an edge at the joint has neighbours.
+  // The path overlaps itself by a point at each end, so that an edge at the joint has neighbours.
   const int64_t reach = std::min<int64_t>(margin + 1, std::ssize(path));
   return WithMarginsOfRing(path, reach, reach);
 }
@@ -207,7 +207,7 @@ Points PointPathOf(const ROIContour_struct* contour, int margin, bool reverse) {
 
 void EdgeSearchAlongArc(EdgeSearch& search, const GRImage_struct* image, Point_struct centre,
                         int32_t radius, double startAngle, double endAngle, bool reverse) {
-  // A whole circle overlaps itself by a point, as closed paths do.
+  // A whole circle overlaps itself by a point at each end, as closed paths do.
   const int margin = MarginOf(search) + (SweepOf(startAngle, endAngle) == 360);
   Points points = BuildArcPoints<PointFloat>(centre, radius, ToRadians(startAngle),
                                              ToRadians(endAngle), !reverse, margin);

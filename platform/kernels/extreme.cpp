@@ -17,7 +17,7 @@ namespace {
 
 constexpr int kLargestGrowth = 4;  // of a side, from one layer to the next
 
-// The block of a layer whose top left corner lies this far from the pixel.
+// The block of a layer whose top left corner lies this far from that of the whole.
 struct Block {
   int layer, dx, dy;
 };

@@ -1,4 +1,4 @@
-// Pixels to and from arrays and camera byte streams.
+// Pixels to and from arrays, and from camera byte streams.
 #pragma once
 
 #include <cstdint>
