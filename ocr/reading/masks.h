@@ -1,4 +1,4 @@
-// The shape of a character at a fixed size, which is all that is compared.
+// The shape of a character at a fixed size.
 #pragma once
 
 #include <array>

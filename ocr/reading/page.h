@@ -15,7 +15,7 @@ namespace Ocr {
 struct Line {
   Ink ink;
   GreyPlane samples;  // what training keeps
-  GreyPlane greys;    // what a strategy has thresholded, if the shortest cut needs it
+  GreyPlane greys;    // what the local strategy has thresholded, for the shortest cut in lines
   OptionalLine frame;
 };
 

@@ -17,7 +17,7 @@ struct MatchSetup {
 };
 static_assert(offsetof(MatchSetup, shape) + sizeof(First::MatchSetup) == MatchSetup::kBytes);
 
-// A value out of range gives its default.
+// A value out of range gives its default; the contrast is limited to 0 to 255.
 std::vector<uint8_t> SetupMatchColorPatternImpl(uint32_t mode, uint32_t featureMode,
                                                 uint32_t sensitivity, uint32_t strategy,
                                                 bool subpixel, int32_t leastContrast,

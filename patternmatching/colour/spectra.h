@@ -29,7 +29,7 @@ struct ColorSpectrum {
   void RemoveFlagged(const BinFlags& flags, double share = 1);
   // Unless `smoothing` is 0.
   void Smooth();
-  // From 0 to 2.
+  // From 0 to about 2.
   double DistanceTo(const ColorSpectrum& other) const;
 };
 

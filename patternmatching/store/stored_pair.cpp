@@ -12,8 +12,8 @@
 //   mask image, flag                an empty image stands for none
 //   points that count               grey values alone
 //   flag, levels for shifts         their number, the levels, the sample set
-//   flag, levels for rotations      their number, the entries of each, what follows from these, the
-//                                   sample set
+//   flag, levels for rotations      their number, the entries of each, the range, what follows from
+//                                   these, the sample set
 //   learn options
 //   maximum and start level
 //   initial level, sample counts    since the format 13.1

@@ -102,7 +102,7 @@ KERNEL void PlanesRow(Reprojection q, std::span<const float> disparities, const 
 // From positions in a disparity image to those in the rectified left image, in place.
 void ToRectified(const StereoCalibrationData& rig, std::span<PointDouble> positions) {
   if (!rig.unrectifiedGeometry) return;
-  if (!rig.tablesBuilt)
+  if (!rig.usesTables)
     return CameraMapping(rig.left(), CameraMapping::kToRectified).Map(positions);
   for (PointDouble& p : positions)
     p = ToDouble(rig.inverseTable[size_t(int(p.y)) * rig.size.width + int(p.x)]);
@@ -110,7 +110,7 @@ void ToRectified(const StereoCalibrationData& rig, std::span<PointDouble> positi
 
 void CheckFitsTable(const StereoCalibrationData& rig, const GRImage_struct* image) {
   const bool fits = image->width == int(rig.size.width) && image->height == int(rig.size.height);
-  ThrowUnless(fits || !(rig.tablesBuilt && rig.unrectifiedGeometry), kSizesDiffer);
+  ThrowUnless(fits || !(rig.usesTables && rig.unrectifiedGeometry), kSizesDiffer);
 }
 
 void CheckFloat(const GRImage_struct* image) {

@@ -165,7 +165,7 @@ StereoCalibrationData LearnStereoCalibration(const ImageCalibration& left,
   rig.size = size;
   ComputeStereoGeometry(leftPose, rightPose, rig);
   ComputeStereoRectification(rig);
-  rig.tablesBuilt = options.buildTables;
+  rig.usesTables = options.buildTables;
   rig.unrectifiedGeometry = options.unrectifiedGeometry;
   rig.BuildTables();
   rig.calibrated = true;

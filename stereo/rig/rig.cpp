@@ -77,7 +77,7 @@ void CameraMapping::MapRow(int y, std::span<PointDouble> row) const {
 }
 
 void StereoCalibrationData::BuildTables() {
-  if (!tablesBuilt) return;
+  if (!usesTables) return;
   const PointDouble beforeLast = {size.width - 1.0 - FLT_EPSILON, size.height - 1.0 - FLT_EPSILON};
   for (StereoCamera& camera : cameras)
     camera.table = BuildTable({camera, CameraMapping::kToPicture}, rectifiedSize, beforeLast);
@@ -115,7 +115,7 @@ void StereoCalibrationData::Exchange(PropertyExchange& exchange) {
   exchange(size.width, size.height, rectifiedSize.width, rectifiedSize.height);
   for (Rect_struct* region : {&first.validRegion, &second.validRegion})
     exchange(region->top, region->left, region->width, region->height);
-  exchange(reserved, calibrated, tablesBuilt, unrectifiedGeometry);
+  exchange(reserved, calibrated, usesTables, unrectifiedGeometry);
   if (exchange.IsVersionAtLeast(kPixelUnitsVersion))
     exchange(first.lens.pixelUnits, second.lens.pixelUnits);
 }

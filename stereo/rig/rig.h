@@ -57,7 +57,7 @@ struct StereoCalibrationData {
   ImageSize size, rectifiedSize;
   PositionTable inverseTable;  // for the left picture
   std::array<uint32_t, 2> reserved = {0, 1};
-  bool calibrated = false, tablesBuilt = false, unrectifiedGeometry = false;
+  bool calibrated = false, usesTables = false, unrectifiedGeometry = false;
 };
 
 // Between the pictures of a camera and their rectified images, in place.

@@ -14,7 +14,7 @@ StereoCalibrationData ShiftedRig(ImageSize size, PointDouble shift, bool tables)
   StereoCalibrationData rig;
   rig.cameras[0].matrix = CameraMatrix({1, 1}, shift);
   rig.size = rig.rectifiedSize = size;
-  rig.tablesBuilt = tables;
+  rig.usesTables = tables;
   rig.unrectifiedGeometry = true;
   rig.BuildTables();
   return rig;

@@ -18,7 +18,7 @@ const StereoCalibrationData& BinocularStereoSession::rig() const {
 }
 
 const StereoCalibrationData& BinocularStereoSession::RigFor(const GRImage_struct* image) {
-  if (rig().tablesBuilt && rig().left().table.empty() && rig().Suits(image)) {
+  if (rig().usesTables && rig().left().table.empty() && rig().Suits(image)) {
     StereoCalibrationData complete = rig();
     complete.BuildTables();
     calibrations_.front() = std::move(complete);

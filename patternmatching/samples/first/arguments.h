@@ -1,4 +1,4 @@
-// What the exports of the first generation and of colour matching have in common.
+// What the exports of the first generation share, and colour matching in part.
 #pragma once
 
 #include "frame/calls/rectangle_arguments.h"

@@ -13,7 +13,7 @@ struct MatchSetup {
   uint32_t mode = OVRA_MATCH_SHIFTED, leastContrast = 10, subpixel = 0, hasRanges = 0;
   std::array<uint16_t, kRingSize> sectors{};  // of 6 degrees: 1 where a match may lie
   int32_t rangeCount = 0;
-  std::array<RotationAngleRange, 60> ranges{};  // one that does not rise leads through 0
+  std::array<RotationAngleRange, 60> ranges{};  // one that falls leads through 0
 
   bool IsValid() const;
   bool Accepts(double degrees) const;

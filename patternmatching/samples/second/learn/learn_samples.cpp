@@ -5,7 +5,7 @@
 //                     the fine angles: samples that change most as the template turns
 //                     the final angles: those of level 1 and edge samples
 //                     level 3: a ring of samples, and the samples of the shifted searches
-//   sub-pixel steps   samples with strong gradients
+//   sub-pixel steps   samples with strong gradients, for turned searches along the turn
 #include "patternmatching/samples/second/learn/learn_samples.h"
 
 #include "patternmatching/samples/edge_samples.h"
