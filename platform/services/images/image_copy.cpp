@@ -83,7 +83,6 @@ void Exchange(ImageObject& first, ImageObject& second) {
   std::swap<ImageInfo>(first, second);
   std::swap(first.layout, second.layout);
   std::swap(first.buffer, second.buffer);
-  std::swap(first.usedBytes, second.usedBytes);
   std::swap(first.bitDepth, second.bitDepth);
   first.attachments.Swap(second.attachments);
 }

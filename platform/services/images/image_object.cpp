@@ -57,18 +57,21 @@ void ImageObject::Reshape(uint32_t newType, int newWidth, int newHeight, int new
   const bool needsBuffer = next.bytes == 0 || next.bytes > buffer.capacity();
   const bool keepsOriginal =
       original.pixels == Original::kInPlace && (newPixels == NewPixels::kZero || IsWorthACopy());
-  if (needsBuffer || (!keepsPixels && keepsOriginal)) {
+  const bool getsBuffer = needsBuffer || (!keepsPixels && keepsOriginal);
+  if (getsBuffer) {
     PixelBuffer replaced = std::exchange(buffer, PixelBuffer(next.bytes));
-    KeepOriginalBuffer(replaced, std::exchange(usedBytes, 0));
-  } else if (!keepsPixels) {
-    if (original.pixels == Original::kInPlace) original.pixels = Original::kGone;
+    KeepOriginalBuffer(replaced);
+  } else if (!keepsPixels && original.pixels == Original::kInPlace) {
+    original.pixels = Original::kGone;
+  }
+  if ((getsBuffer || !keepsPixels) && buffer.usedBytes() > 0) {
     if (newPixels == NewPixels::kZero) {
-      ClearBytes(buffer.data(), std::min(usedBytes, next.bytes));
+      ClearBytes(buffer.data(), std::min(buffer.usedBytes(), next.bytes));
     } else if (newBorder > 0) {
       ClearAroundPixels(buffer.data(), next);
     }
   }
-  usedBytes = std::max(usedBytes, next.bytes);
+  buffer.NoteUse(next.bytes);
   layout = next;
   UpdateHeader(*this, newType);
   attachments.NotePixelsWritten();
@@ -76,10 +79,9 @@ void ImageObject::Reshape(uint32_t newType, int newWidth, int newHeight, int new
 
 void ImageObject::TakePixels(ImageObject& other) {
   std::swap(buffer, other.buffer);
-  std::swap(usedBytes, other.usedBytes);
   layout = other.layout;
   UpdateHeader(*this, other.type);
-  KeepOriginalBuffer(other.buffer, other.usedBytes);
+  KeepOriginalBuffer(other.buffer);
 }
 
 void ImageObject::BeginWriteLock() {
@@ -107,14 +109,13 @@ bool ImageObject::IsOriginalPlace(const PixelBuffer& place) const {
   return original.header.pixels && place.data() + original.layout.origin == original.header.pixels;
 }
 
-void ImageObject::KeepOriginalBuffer(PixelBuffer& replaced, size_t itsUsedBytes) {
+void ImageObject::KeepOriginalBuffer(PixelBuffer& replaced) {
   if (original.pixels == Original::kGone) return;
   if (original.pixels == Original::kKept) {  // a copy
     if (!IsOriginalPlace(replaced)) return;
     std::memcpy(replaced.data(), original.buffer.data(), original.layout.bytes);
   }
   original.buffer = std::move(replaced);
-  original.usedBytes = itsUsedBytes;
   original.pixels = Original::kKept;
 }
 
@@ -128,11 +129,12 @@ void ImageObject::CopyOriginalPixels() {
   if (original.pixels != Original::kInPlace) return;
   PixelBuffer copy(original.layout.bytes);
   if (copy.capacity() > 0) std::memcpy(copy.data(), buffer.data(), copy.capacity());
-  KeepOriginalBuffer(copy, copy.capacity());
+  copy.NoteUse(copy.capacity());
+  KeepOriginalBuffer(copy);
 }
 
 void ImageObject::KeepOriginalFrom(ImageObject& swapped) {
-  KeepOriginalBuffer(swapped.buffer, swapped.usedBytes);
+  KeepOriginalBuffer(swapped.buffer);
   attachments.KeepOriginalFrom(swapped.attachments);
   swapped.Reshape(swapped.type, 0, 0, swapped.border, NewPixels::kOverwritten);
 }
@@ -169,7 +171,6 @@ void ImageObject::Restore() {
       std::memcpy(buffer.data(), original.buffer.data(), layout.bytes);
     } else {
       buffer = std::move(original.buffer);
-      usedBytes = original.usedBytes;
     }
   }
   static_cast<ImageInfo&>(*this) = header;

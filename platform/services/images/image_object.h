@@ -42,7 +42,6 @@ struct ImageObject : GRImage_struct {
   // Callers may write the header's type, so only `layout` tells what the buffer holds.
   PixelLayout layout;
   PixelBuffer buffer;
-  size_t usedBytes = 0;  // the buffer is still 0 from here on
   uint32_t bitDepth = 0;
   ImageAttachments attachments{this};
 
@@ -56,14 +55,13 @@ struct ImageObject : GRImage_struct {
     uint32_t bitDepth;
     PixelLayout layout;
     PixelBuffer buffer;  // set while the pixels are kept
-    size_t usedBytes;
   } original{};
 
  private:
   bool IsWorthACopy() const;
   bool IsOriginalPlace(const PixelBuffer& place) const;
   void CopyOriginalPixels();
-  void KeepOriginalBuffer(PixelBuffer& replaced, size_t itsUsedBytes);
+  void KeepOriginalBuffer(PixelBuffer& replaced);
   void Restore();
 };
 

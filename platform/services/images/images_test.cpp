@@ -144,6 +144,17 @@ TEST(Images, LargeCopiesAreWhole) {
   EXPECT_TRUE(SamePixels(copy, TestImage(OVRA_IMAGE_U16, 1400, 1400)));
 }
 
+TEST(Images, ALargeOneHasNothingOfThoseBeforeIt) {
+  constexpr int kSide = 2100;
+  RandomImage<PixelU8>(kSide, kSide);
+  const TestImage image(OVRA_IMAGE_U8, kSide, kSide), copy(OVRA_IMAGE_U8, 0, 0, 2);
+  EXPECT_EQ(std::ranges::count(AllPixels<PixelU8>(image), 0), kSide * kSide);
+  RandomImage<PixelU8>(kSide, kSide);
+  ASSERT_EQ(CopyImagePixels(image, copy), kSuccess);
+  const TestImage whole = PixelsAndBorder(copy);
+  EXPECT_EQ(std::ranges::count(AllPixels<PixelU8>(whole), 0), whole->width * whole->height);
+}
+
 TEST(Images, SwapExchangesAllButTheName) {
   const TestImage a = Drawn({"12"}), b(OVRA_IMAGE_U16, 1, 1, 4);
   ASSERT_EQ(SetBitDepth(b, 12), kSuccess);

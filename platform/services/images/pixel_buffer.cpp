@@ -50,13 +50,14 @@ PixelLayout PixelLayout::Of(int pixelBytes, int width, int height, int border) {
 
 PixelBuffer::PixelBuffer(size_t bytes) {
   if (bytes == 0) return;
-  void* block;
-  do {
+  void* block = IsMapped(bytes) ? TakeKeptMapping(MappedBytes(bytes)) : nullptr;
+  const size_t usedBytes = block ? bytes : 0;
+  while (!block) {
     block = IsMapped(bytes) ? MapZeroPages(MappedBytes(bytes))
                             : std::calloc(bytes + AlignmentFor(bytes), 1);
-  } while (!block && FreeKeptBlocks());
-  block_ = {block, Release{bytes}};
-  ThrowUnless(block_ != nullptr, kOutOfMemory);
+    ThrowUnless(block || FreeKeptBlocks(), kOutOfMemory);
+  }
+  block_ = {block, Release{bytes, usedBytes}};
 }
 
 std::byte* PixelBuffer::data() const {
@@ -66,7 +67,7 @@ std::byte* PixelBuffer::data() const {
 
 void PixelBuffer::Release::operator()(void* block) const {
   if (IsMapped(capacity)) {
-    munmap(block, MappedBytes(capacity));
+    ReleaseMapping(block, MappedBytes(capacity));
   } else {
     std::free(block);
   }

@@ -1,6 +1,7 @@
 // The memory behind an image's pixels, and where the rows lie in it.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -17,7 +18,7 @@ struct PixelLayout {
   static PixelLayout Of(int pixelBytes, int width, int height, int border);
 };
 
-// Zero-filled and aligned to kRowAlignment. Large buffers get their pages when first touched.
+// Aligned to kRowAlignment. Large buffers get their pages when first touched.
 class PixelBuffer {
  public:
   PixelBuffer() = default;
@@ -26,10 +27,16 @@ class PixelBuffer {
 
   std::byte* data() const;
   size_t capacity() const { return block_ ? block_.get_deleter().capacity : 0; }
+  // All is 0 from here on. At first that is all, or nothing in memory that another image has left.
+  size_t usedBytes() const { return block_ ? block_.get_deleter().usedBytes : 0; }
+  void NoteUse(size_t bytes) {
+    size_t& used = block_.get_deleter().usedBytes;
+    used = std::max(used, bytes);
+  }
 
  private:
   struct Release {
-    size_t capacity;
+    size_t capacity, usedBytes;
     void operator()(void* block) const;
   };
   std::unique_ptr<void, Release> block_;

@@ -1,6 +1,7 @@
 #include "platform/services/runtime/kept_blocks.h"
 
 #include <malloc.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <array>
@@ -86,6 +87,54 @@ class KeptBlocks {
   size_t bytes_ = 0;
 };
 
+class KeptMappings {
+ public:
+  void* Take(size_t bytes) {
+    const std::lock_guard lock(mutex_);
+    for (size_t i = count_; i > 0; --i) {
+      if (mappings_[i - 1].bytes == bytes) return Remove(i - 1).first;
+    }
+    return nullptr;
+  }
+
+  // The oldest make room.
+  void Keep(void* first, size_t bytes) {
+    const std::lock_guard lock(mutex_);
+    while (count_ > 0 && (count_ == mappings_.size() || bytes_ + bytes > kMostBytes)) UnmapOldest();
+    bytes_ += bytes;
+    mappings_[count_++] = {first, bytes};
+  }
+
+  bool FreeAll() {
+    const std::lock_guard lock(mutex_);
+    const bool any = count_ > 0;
+    while (count_ > 0) UnmapOldest();
+    return any;
+  }
+
+ private:
+  struct Mapping {
+    void* first;
+    size_t bytes;
+  };
+
+  Mapping Remove(size_t index) {
+    const Mapping removed = mappings_[index];
+    const auto place = mappings_.begin() + index;
+    std::copy(place + 1, mappings_.begin() + count_--, place);
+    bytes_ -= removed.bytes;
+    return removed;
+  }
+  void UnmapOldest() {
+    const Mapping oldest = Remove(0);
+    munmap(oldest.first, oldest.bytes);
+  }
+
+  std::mutex mutex_;
+  std::array<Mapping, 32> mappings_;  // from the oldest on
+  size_t count_ = 0, bytes_ = 0;
+};
+
 }  // namespace
 
 size_t RoundedForKeeping(size_t bytes) {
@@ -103,4 +152,14 @@ bool KeepBlock(void* block) {
   return MayBeKept(capacity) && Immortal<KeptBlocks>().Keep(block, capacity);
 }
 
-bool FreeKeptBlocks() { return Immortal<KeptBlocks>().FreeAll(); }
+void* TakeKeptMapping(size_t bytes) { return Immortal<KeptMappings>().Take(bytes); }
+
+void ReleaseMapping(void* first, size_t bytes) {
+  if (kKeepsBlocks && bytes <= kMostBytes) return Immortal<KeptMappings>().Keep(first, bytes);
+  munmap(first, bytes);
+}
+
+bool FreeKeptBlocks() {
+  const bool hadBlocks = Immortal<KeptBlocks>().FreeAll();
+  return Immortal<KeptMappings>().FreeAll() || hadBlocks;
+}

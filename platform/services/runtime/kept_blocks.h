@@ -11,5 +11,12 @@ size_t RoundedForKeeping(size_t bytes);
 void* TakeKeptBlock(size_t bytes);
 // False when the caller must free the block.
 bool KeepBlock(void* block);
-// Gives all back to the system; false when there were none.
+
+// The mappings of large images wait in the same way, at most 128 MiB more. One of exactly this
+// size, with what it held, or null.
+void* TakeKeptMapping(size_t bytes);
+// Keeps it, or gives it back to the system.
+void ReleaseMapping(void* first, size_t bytes);
+
+// Gives all blocks and mappings back to the system; false when there were none.
 bool FreeKeptBlocks();
