@@ -123,6 +123,7 @@ std::vector<ClassLabel> SegmentByColour(const Session& session, const GRImage_st
   const bool filters =
       !labels.empty() || options.minRegionArea > 0 || options.maxRegionArea < UINT32_MAX;
   std::vector<ClassLabel> report = ApplyLabels(session, classes, wanted, options, filters);
+  KeepOriginal(labelImage);  // the report needs memory, and the classes took longer than a copy
   ThrowIfError(ResizeAndCastImage(labelImage, source->width, source->height, type));
   ForIntegerType(type, [&]<class P>(P) {
     MapPixels(

@@ -180,6 +180,7 @@ void DetectTextureDefect(const TextureDefectSession& session, const GRImage_stru
   const BandLevels levels(source, area, session.options());
   const DefectMap map(session, levels, search);
 
+  KeepOriginal(destination);  // the region needs memory, and the map took far longer than a copy
   if (destination->type != OVRA_IMAGE_U8)
     ThrowIfError(CastImageImpl(destination, destination, OVRA_IMAGE_U8, {}, /*shift=*/-1));
   ThrowIfError(CopyAttributes(source, destination));

@@ -3,8 +3,11 @@
 #include <cerrno>
 #include <functional>
 
+#include "gw/browser.h"
+#include "io/browser/browser.h"
 #include "ovra.h"
 #include "platform/services/attachments/custom_data.h"
+#include "stereo/rig/depth.h"
 #include "testing/barcode_labels.h"
 #include "testing/checks.h"
 #include "testing/classifiers.h"
@@ -300,6 +303,9 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
   const TestImage marked = Discs();
   ASSERT_TRUE(ovraOverlayText(marked, {2, 3}, "KA", &kGreen, nullptr, nullptr));
   const PointFloat seed{15, 12};
+  const TestImage golden = RandomImage<PixelU8>(20, 20);
+  ASSERT_TRUE(ovraLearnGoldenTemplate(golden, {}, nullptr));
+  const PatternMatchRecord part{{30, 24}, 0, 100, 0, {}};
   const std::pair<const char*, std::function<int(Image)>> apart[] = {
       {"median under a mask", [&](Image i) { return ovraMedianFilter(i, discs, 3, 3, binary); }},
       {"auto median", [&](Image i) { return ovraGrayMorphology(i, discs, 0, nullptr); }},
@@ -328,7 +334,10 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
        [&](Image i) {
          return ovraDrawTextOnImage(i, discs, {2, 3}, "KA", nullptr, nullptr);
        }},
-      {"overlay", [&](Image i) { return ovraMergeOverlay(i, marked, nullptr, 0, nullptr); }}};
+      {"overlay", [&](Image i) { return ovraMergeOverlay(i, marked, nullptr, 0, nullptr); }},
+      {"defects", [&](Image i) {
+         return ovraCompareGoldenTemplate(marked, golden, i, nullptr, &part, nullptr);
+       }}};
   for (const auto& [name, call] : apart) {
     for (const auto& [width, height] : {std::pair{60, 48}, {4, 3}, {70, 50}}) {
       const auto old = [&] { return WithBorder(RandomImage<PixelU8>(width, height)); };
@@ -337,6 +346,29 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
       });
     }
   }
+
+  const HostArray<int32_t> location, rectangle;
+  HostError error;
+  const auto browser = [&] {
+    TestImage image(OVRA_IMAGE_RGB32);
+    const BrowserOptions options{60, 20, 3, 0, 2, 0};
+    GW_BrowserSetup(image.ref(), &options, 1, nullptr, nullptr, &error);
+    for (int i = 0; i < 4; ++i)
+      GW_BrowserInsert(discs.ref(), image.ref(), 0, nullptr, nullptr, location, rectangle, &error);
+    return image;
+  };
+  ExpectFailuresChangeNothing(
+      "browser", browser,
+      [&](Image i) {
+        GW_GRImage_struct image{i};
+        int32_t index = 1;
+        GW_BrowserDelete(&image, /*leaveGap=*/0, &index, location, rectangle, &error);
+        return error.Take() == kSuccess;
+      },
+      [&](const TestImage& image) {
+        return SamePixels(image, browser()) &&
+               !BrowserExtraInfo::PayloadOf(image).slots.at(3).empty;
+      });
 
   const auto trained = [] {
     OwnedSession session = CustomSessionOf(Clouds({"nut", "screw"}, 12, 9));
@@ -370,6 +402,24 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
                                nullptr);
       },
       [](const auto& set) { return ovraGetCharCount(set.get()); });
+}
+
+// Bands of rows that found no memory are done once more.
+TEST(OutOfMemory, DepthsThatReplaceTheirDisparitiesAreConvertedOnce) {
+  const ScopedCores cores(4);
+  const Stereo::StereoCalibrationData rig;  // the depth is the disparity in pixels
+  for (int64_t n = 0; n < 8; ++n) {
+    const TestImage depth = GeneratedImage<PixelFloat32>(400, 300, [](int, int) { return 1600; });
+    const TestImage error(OVRA_IMAGE_FLOAT);
+    allocationsLeft = n;
+    const Status status = StatusOf([&] {
+      Stereo::GetDepthImage(rig, {depth, -16, {-1, -1}}, depth, error);
+    });
+    allocationsLeft = -1;
+    if (status == kSuccess) {
+      EXPECT_EQ(std::ranges::count(AllPixels<PixelFloat32>(depth), 100), 400 * 300) << n;
+    }
+  }
 }
 
 }  // namespace

@@ -56,9 +56,14 @@ BrowserGrid LayoutOf(const BrowserOptions& options, float aspectRatio) {
           .backgroundColour = options.backgroundColor};
 }
 
-BrowserGrid& GridOf(const ComPtr<BrowserExtraInfo>& object) {
-  ThrowUnless(bool(object), kNotABrowser);
-  return object->payload;
+// A copy of the image's grid that takes its place. If the call runs out of memory, the image gets
+// the old grid and the old picture back.
+ComPtr<BrowserExtraInfo> NewGridOf(GRImage_struct* image) {
+  const ComPtr<BrowserExtraInfo> old = BrowserExtraInfo::Of(image);
+  ThrowUnless(bool(old), kNotABrowser);
+  KeepOriginal(image);
+  BrowserExtraInfo::Attach(image, old->payload);
+  return BrowserExtraInfo::Of(image);
 }
 
 }  // namespace
@@ -68,6 +73,7 @@ Browser Browser::SetUp(GRImage_struct* image, const BrowserOptions& options, flo
   BrowserGrid grid = LayoutOf(options, aspectRatio);
   const int64_t count = int64_t{grid.columns} * (grid.height / grid.cellHeight);
   ThrowUnless(count <= INT32_MAX, kOutOfMemory);
+  KeepOriginal(image);
   ThrowIfError(ResizeImage(image, grid.width, grid.height));
   ThrowIfError(FillImage(image, &grid.backgroundColour));
   grid.slots.resize(count);
@@ -78,7 +84,7 @@ Browser Browser::SetUp(GRImage_struct* image, const BrowserOptions& options, flo
 }
 
 Browser::Browser(GRImage_struct* image)
-    : image_(image), object_(BrowserExtraInfo::Of(image)), grid_(GridOf(object_)) {
+    : image_(image), object_(NewGridOf(image)), grid_(object_->payload) {
   ThrowUnless(image->type == OVRA_IMAGE_RGB32, kTypeNotSupported);
   ThrowUnless(image->width == grid_.width && image->height == grid_.height, kSizesDiffer);
 }

@@ -1,6 +1,7 @@
 #include <numeric>
 
 #include "filters/morphology/morphology.h"
+#include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
 #include "geometry/points.h"
 #include "geometry/sampling/projective_warp.h"
@@ -40,17 +41,12 @@ Corners ComputeGoldenCorners(const PatternMatchRecord& location, const Template&
   return corners;
 }
 
-// The destination keeps its size. It becomes `fill` outside the corners and the source.
-void WarpIntoPolygon(const GRImage_struct* source, GRImage_struct* destination,
-                     const ProjectiveMatrix& matrix, const Corners& corners, uint32_t interpolation,
-                     float fill) {
+// What lies between the corners and within the image.
+PolygonRows RowsWithin(const Corners& corners, const GRImage_struct* image) {
   const auto closed = [](const Corners& c) {
     return MakeClosedQuadrilateral(c[0], c[1], c[2], c[3]);
   };
-  const PolygonRows rows =
-      CalculateEdges(ClipPolygonToConvexPolygonD(closed(corners), closed(CornersOf(destination))));
-  WarpImageProjective(destination,
-                      {source, matrix, rows.spans, rows.firstRow, interpolation, fill});
+  return CalculateEdges(ClipPolygonToConvexPolygonD(closed(corners), closed(CornersOf(image))));
 }
 
 // How often each level comes.
@@ -158,21 +154,26 @@ RotatedOutline CompareGoldenTemplateImpl(const GRImage_struct* image, const GRIm
   }
 
   const AutoGRImage part(OVRA_IMAGE_I16, golden->width, golden->height), marks(part.get());
-  WarpIntoPolygon(image, part, mapping.G, own, kBetweenPixels, kBeyondImage);
+  const PolygonRows all = RowsWithin(own, part), covered = RowsWithin(placed, image);
+  WarpImageProjective(part,
+                      {image, mapping.G, all.spans, all.firstRow, kBetweenPixels, kBeyondImage});
   const Plane<int16_t> differences = WritablePixelsOf<PixelI16>(part);
   if (options.intensityCorrection != kAsItIs)
     CorrectIntensity(differences, PixelsOf<PixelU8>(golden), options.intensityCorrection);
   SubtractGolden(differences, PixelsOf<PixelU8>(golden));
   ClearIgnored(differences, learnt->mask, options.edgeThickness);
 
-  for (GRImage_struct* output : {bright, dark == bright ? nullptr : dark}) {
+  const std::array outputs{bright, dark == bright ? nullptr : dark};
+  for (GRImage_struct* output : outputs) {
+    if (output) PrepareDestination(image, output);
+  }
+  for (GRImage_struct* output : outputs) {
     if (!output) continue;
     MarkDefects(differences, WritablePixelsOf<PixelI16>(marks), output == bright, output == dark,
                 options);
-    ThrowIfError(ResizeImage(output, image->width, image->height));
-    WarpIntoPolygon(marks, output, mapping.H, placed,
-                    options.thresholdDefects ? kNearestPixel : kBetweenPixels, /*fill=*/0);
-    ThrowIfError(CopyAttributes(image, output));
+    WarpImageProjective(output,
+                        {marks, mapping.H, covered.spans, covered.firstRow,
+                         options.thresholdDefects ? kNearestPixel : kBetweenPixels, /*fill=*/0});
   }
   return {placed[0], placed[1], placed[2], placed[3], placed[0]};
 }

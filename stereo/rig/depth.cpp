@@ -2,6 +2,7 @@
 
 #include "frame/parallel.h"
 #include "geometry/points.h"
+#include "platform/services/images/scratch_image.h"
 #include "platform/services/regions/angles.h"
 #include "stereo/disparity.h"
 
@@ -117,6 +118,13 @@ void CheckFloat(const GRImage_struct* image) {
   ThrowUnless(image->type == OVRA_IMAGE_FLOAT, kTypeNotSupported);
 }
 
+// The same with a copy of the image if that is about to be written.
+DisparityInput ApartFromResults(DisparityInput input, std::span<GRImage_struct* const> results,
+                                std::optional<AutoGRImage>& spare) {
+  for (const GRImage_struct* result : results) input.image = ApartFrom(result, input.image, spare);
+  return input;
+}
+
 Plane<float> ResultLike(const GRImage_struct* disparity, GRImage_struct* result) {
   CheckFloat(result);
   ThrowIfError(ResizeImage(result, disparity->width, disparity->height));
@@ -138,8 +146,10 @@ bool IsDepthRange(StereoDepthRange range) {
          !(range.maximum < -DBL_EPSILON || range.minimum - range.maximum > DBL_EPSILON);
 }
 
-void GetDepthImage(const StereoCalibrationData& rig, const DisparityInput& input,
+void GetDepthImage(const StereoCalibrationData& rig, const DisparityInput& given,
                    GRImage_struct* depth, GRImage_struct* error) {
+  std::optional<AutoGRImage> spare;
+  const DisparityInput input = ApartFromResults(given, std::array{depth, error}, spare);
   const Plane<float> depths = ResultLike(input.image, depth);
   CheckDisparityType(input.image);
   const Plane<float> errors = error ? ResultLike(input.image, error) : Plane<float>{};
@@ -148,11 +158,13 @@ void GetDepthImage(const StereoCalibrationData& rig, const DisparityInput& input
   });
 }
 
-void GetDepthPlanes(const StereoCalibrationData& rig, const DisparityInput& input,
+void GetDepthPlanes(const StereoCalibrationData& rig, const DisparityInput& given,
                     const std::array<GRImage_struct*, 3>& planes) {
   std::ranges::for_each(planes, CheckFloat);
-  CheckDisparityType(input.image);
-  CheckFitsTable(rig, input.image);
+  CheckDisparityType(given.image);
+  CheckFitsTable(rig, given.image);
+  std::optional<AutoGRImage> spare;
+  const DisparityInput input = ApartFromResults(given, planes, spare);
   const Plane<float> xs = ResultLike(input.image, planes[0]),
                      ys = ResultLike(input.image, planes[1]),
                      zs = ResultLike(input.image, planes[2]);

@@ -116,6 +116,7 @@ Status CalculateDefectMapImpl(const GRImage_struct* image, int32_t windowSize, I
       AverageOverWindows(scores, spare, windowSize);
       if (search.weightImage)
         ThrowIfError(ImageArithmeticImpl(scores, weights, scores, 0, PixelOperation::kMultiply));
+      KeepOriginal(maps[i]);  // the next one needs memory, and far more time than a copy
       ThrowIfError(CopyAttributes(scores, maps[i]));
       ThrowIfError(CopyImagePixels(scores, maps[i]));
       if (ImageCalibrationView(image).IsCalibrated()) Calibrate(image, search, i, maps[i]);
