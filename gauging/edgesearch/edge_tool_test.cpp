@@ -79,6 +79,18 @@ TEST(EdgeTool, FollowsEveryKindOfContour) {
   }
 }
 
+TEST(EdgeTool, AnEdgeWhereARingBeginsCountsOnce) {
+  const AutoROI ring = RegionOf({{OVRA_CONTOUR_ANNULUS, {30, 30, 20, 20, 0, 0}}});
+  for (const uint32_t kernelSize : {3, 7}) {
+    const EdgeOptions options{0, kernelSize, 3, 60, 1, 0};
+    for (double degrees = -4; degrees < 4; degrees += 0.1) {
+      const TestImage image = EdgeScene(61, 61, HalfPlaneDepth({30, 30}, 90 + degrees));
+      const auto list = Owned(ovraEdgeTool3(image, ring, OVRA_PROCESS_ALL, &options));
+      EXPECT_EQ(list->edgeCount, 2u) << kernelSize << ' ' << degrees;
+    }
+  }
+}
+
 TEST(EdgeTool, ReportsByProcess) {
   const TestImage image = GeneratedImage<PixelU8>(50, 5, [](int x, int) {
     return std::array{0, 20, 70, 35, 39}[x / 10];

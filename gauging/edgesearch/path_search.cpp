@@ -207,12 +207,19 @@ Points PointPathOf(const ROIContour_struct* contour, int margin, bool reverse) {
 
 void EdgeSearchAlongArc(EdgeSearch& search, const GRImage_struct* image, Point_struct centre,
                         int32_t radius, double startAngle, double endAngle, bool reverse) {
-  // A whole circle overlaps itself by a point at each end, as closed paths do.
-  const int margin = MarginOf(search) + (SweepOf(startAngle, endAngle) == 360);
-  Points points = BuildArcPoints<PointFloat>(centre, radius, ToRadians(startAngle),
-                                             ToRadians(endAngle), !reverse, margin);
-  ThrowUnless(points.size() >= 2, kBadRegion);
-  SpreadEvenly(std::span(points).subspan(margin, points.size() - 2 * margin));
+  const bool isRing = SweepOf(startAngle, endAngle) == 360;
+  const int margin = MarginOf(search);
+  Points points =
+      BuildArcPoints<PointFloat>(centre, radius, ToRadians(startAngle), ToRadians(endAngle),
+                                 !reverse, /*extension=*/isRing ? 0 : margin);
+  ThrowUnless(!points.empty(), kBadRegion);
+  if (isRing) {
+    // It overlaps itself by the very same points, or an edge at the joint is found twice or never.
+    SpreadEvenly(points);
+    points = WithMarginsOfRing(points, margin + 1, margin + 1);
+  } else {
+    SpreadEvenly(std::span(points).subspan(margin, points.size() - 2 * margin));
+  }
   search.FindEdgesAlongPointPath(image, points);
 }
 
