@@ -216,12 +216,22 @@ float EdgeSearch::MeasureLineScore(const GRImage_struct* image, const LineFloat&
                                    uint32_t edgePolarity, uint32_t rakeDirection) {
   CheckType(image);
   ClearResults();
-  const ClipRectangle bounds{{1, 1}, {float(image->width - 2), float(image->height - 2)}};
+  const auto segment = SearchSegment::Between(line.start, line.end);
   Band band;
-  if (!LayBand(image, SearchSegment::Between(line.start, line.end), nullptr, bounds,
-               {kernelSize, 1, 0}, band) ||
-      lineCount != kernelSize) {
-    return 0;
+  const auto fitsWithin = [&](PointFloat rim) {
+    const ClipRectangle bounds{rim,
+                               {float(image->width - 1) - rim.x, float(image->height - 1) - rim.y}};
+    return LayBand(image, segment, nullptr, bounds, {kernelSize, 1, 0}, band) &&
+           lineCount == kernelSize;
+  };
+  if (!fitsWithin({1, 1})) {
+    // Where a slanted line leaves the image, the kernel lacks room at its end.
+    const float length = covered.length, reach = float(kernelSize / 2);
+    const PointFloat along = segment.direction;
+    if (!fitsWithin({1 + reach * std::abs(along.y), 1 + reach * std::abs(along.x)}) ||
+        covered.length < length / 2) {
+      return 0;
+    }
   }
 
   const auto columns = uint32_t(covered.length + 1);

@@ -66,6 +66,24 @@ TEST(StraightEdge, ProjectionsFindEdgesNearTheBorder) {
   }
 }
 
+TEST(StraightEdge, FindsAnEdgeThatLeavesTheImageSideways) {
+  const AutoROI whole = RegionOf({{OVRA_CONTOUR_RECT, {0, 0, 160, 120}}});
+  for (const double x : {10, 149}) {
+    for (const double tilt : {-20, 20}) {
+      const auto depth = HalfPlaneDepth({x, 60}, tilt);
+      const TestImage image = EdgeScene(160, 120, depth);
+      for (const uint32_t mode : {OVRA_FIT_FIRST_EDGES, OVRA_FIT_STRONGEST_EDGES, OVRA_VOTE}) {
+        StraightEdgeOptions options = OptionsOf(mode);
+        options.angleRange = 30;
+        const EdgeOptions broad{OVRA_POLARITY_ALL, 7, 3, 40, 4, 1};
+        const auto report = Owned(ovraStraightEdge(image, whole, 0, &broad, &options));
+        ASSERT_EQ(report->numStraightEdges, 1u) << x << ' ' << tilt << ' ' << mode;
+        EXPECT_NEAR(depth(MiddleOf(report->straightEdges[0])), 0, 2);
+      }
+    }
+  }
+}
+
 TEST(StraightEdge, ARazorSharpEdgeIsOneLine) {
   const AutoROI box = RegionOf({{OVRA_CONTOUR_RECT, {10, 10, 150, 150}}});
   for (double tilt = -8; tilt <= 8; tilt += 0.5) {
