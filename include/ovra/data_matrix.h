@@ -52,7 +52,8 @@ typedef struct DataMatrixSearchSettings_struct {
                                or 270 degrees */
   uint32_t skipLocation;    /* the region, or else the image, is the symbol itself; a polygon
                                must then have four corners */
-  uint32_t edgeThreshold;   /* the least contrast of the outline, in grey levels */
+  uint32_t edgeThreshold;   /* the least contrast of the outline, in grey levels: 480 for 12 bits,
+                               where noise passes 30 and one symbol in five is missed */
   int32_t demodulationMode; /* DemodulationMode_enum or OVRA_CODE_AUTO */
   int32_t cellSampleSize;   /* 1 to 7 or OVRA_CODE_AUTO */
   int32_t cellFilterMode;   /* CellFilterMode_enum or OVRA_CODE_AUTO */
@@ -111,10 +112,11 @@ typedef struct DataMatrixReport_struct {
   uint32_t iterations;
 } DataMatrixReport_struct;
 
-/* `roi` may be NULL; its first contour is a plain or rotated rectangle or a convex polygon. The
- * image is locked for writing, but keeps its pixels and all that it carries. No advanced option is
- * on. Grading prepares the AIM grade, also where nothing is found. Release the report with
- * ovraDispose. */
+/* `roi` may be NULL, but a symbol that begins less than 6 pixels from the image's left side is
+ * often read only in a region, which may be the whole image. The first contour is a plain or
+ * rotated rectangle or a convex polygon. The image is locked for writing, but keeps its pixels and
+ * all that it carries. No advanced option is on. Grading prepares the AIM grade, also where nothing
+ * is found. Release the report with ovraDispose. */
 OVRA_API DataMatrixReport_struct* ovraReadDataMatrixBarcode2(
     GRImage_struct* image, const ROI_struct* roi, uint32_t gradingMode,
     const DataMatrixSymbolOptions_struct* symbolOptions,

@@ -21,7 +21,8 @@ typedef struct PatternMatchRecord4 {
 /* Returns the best `requested` (at least 1) matches that reach `minimumScore` (0 to 1000), the best
  * first, and their number in `matchCount`. Free them with ovraDispose; null is a failure. Any
  * number of threads may match one template at a time. By grey values 800 is a good start, as the
- * shadow of a missing part can reach 700.
+ * shadow of a missing part can reach 700. But the bare pads of a missing component reach 900: mask
+ * the pads when it is learnt.
  *
  * The images are both U8, I16 or U16, and of one bit depth. `algorithm` is 1 for sample points, 2
  * for grey values, or 3 for gradient directions, which bear uneven light, though it costs them

@@ -99,9 +99,10 @@ typedef struct QRCodeReport_struct {
   uint32_t cellFilter;
 } QRCodeReport_struct;
 
-/* For U8 images. `roi` may be null; its first contour is a plain or rotated rectangle or a convex
- * polygon. `reserved` is 0. A null record means its defaults. Finding nothing is no failure.
- * Free the report, with all it points to, by ovraDispose. */
+/* For U8 images. `roi` may be null, but a code that begins less than 6 pixels from the image's left
+ * side is read only in a region, which may be the whole image. The first contour is a plain or
+ * rotated rectangle or a convex polygon. `reserved` is 0. A null record means its defaults. Finding
+ * nothing is no failure. Free the report, with all it points to, by ovraDispose. */
 OVRA_API QRCodeReport_struct* ovraReadQRCode(const GRImage_struct* image, const ROI_struct* roi,
                                              uint32_t reserved,
                                              const QRSymbolOptions_struct* symbolOptions,

@@ -19,8 +19,9 @@
 /* NULL stands for mode 0 and a minimum score of 800. */
 typedef struct ShapeSearchOptions_struct {
   /* A sum of GeometricMatchMode_enum. With occlusion, circles and ellipses are also found from
-   * arcs, one for each arc of 135 degrees or more. It does next to nothing for
-   * rectangles, which in any mode need half of each of their four sides. */
+   * arcs, one for each arc of 135 degrees or more. Discs that touch several others have none: of
+   * 800 touching tablets 59 were missed, and none by ovraFindCircles (ovra/binary.h). It does next
+   * to nothing for rectangles, which in any mode need half of each of their four sides. */
   uint32_t mode;
   /* None: all angles. A shape passes when any angle that describes it does: a half turn apart, or
    * for rectangles a quarter turn. */
