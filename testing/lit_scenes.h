@@ -52,7 +52,7 @@ inline TestImage UnevenlyLitPrint(int width, int height, bool fades = false) {
   });
 }
 
-// From 60 to 200 at the most, with all terms of the order.
+// From 60 to 200 at the most, with all terms of the order, which is 2 or more.
 inline double PolynomialLight(double x, double y, int width, int height, int order) {
   const double u = 2 * x / (width - 1) - 1, v = 2 * y / (height - 1) - 1;
   return 130 + 50 * std::cos(order * std::acos(0.6 * u + 0.35 * v)) + 20 * u * v;

@@ -39,6 +39,7 @@ class Session : public TrainingSet {
   virtual void AddSample(const GRImage_struct* image, const ROI_struct* roi,
                          std::string_view className);
   // Brings the samples up to date with the options, before a vector is added or a file is written.
+  // Adding works on the session itself, not on a copy, so a failure must change nothing.
   virtual void RefreshSamples() {}
   // Sets ranges and statistics for an engine. The metric is kNone for a support-vector machine.
   virtual void PrepareTraining(DistanceMetric /*metric*/) {}

@@ -36,9 +36,9 @@ OVRA_API LabelToROIReport_struct* ovraLabelToROI(const GRImage_struct* image, co
                                                  int32_t externalOnly);
 
 /* Gives the region the place in the second system that it has in the first. Except for quarter
- * turns, rectangles become rotated rectangles and ovals polygons: after a quarter turn a rectangle
- * is a plain one again, and an edge search in it does not turn with the part. ovraFindEdge2 moves
- * the region itself, so that it does. A failure changes nothing. */
+ * turns, rectangles become rotated rectangles, and ovals other than circles polygons: after a
+ * quarter turn a rectangle is a plain one again, and an edge search in it does not turn with the
+ * part. ovraFindEdge2 moves the region itself, so that it does. A failure changes nothing. */
 OVRA_API int ovraTransformROI(ROI_struct* roi, Point_struct originStart, float angleStart,
                               Point_struct originFinal, float angleFinal);
 OVRA_API int ovraTransformROI2(ROI_struct* roi, const CoordinateSystem* baseSystem,

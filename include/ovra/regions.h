@@ -41,7 +41,7 @@ typedef struct Annulus {
 typedef struct CoordinateSystem {
   PointFloat origin;
   float angle;              /* of the x axis */
-  uint32_t axisOrientation; /* 0 or 1: the two senses of the y axis */
+  uint32_t axisOrientation; /* where x runs to the right, y runs down for 1 and up for 0 */
 } CoordinateSystem;
 
 /* Names a contour within its region; 0 is none. */

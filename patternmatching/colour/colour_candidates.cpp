@@ -10,7 +10,7 @@ namespace {
 constexpr Point_struct kDirections[] = {{-1, 0},  {1, 0}, {0, -1}, {0, 1},
                                         {-1, -1}, {1, 1}, {1, -1}, {-1, 1}};
 
-struct Likeness {
+struct Difference {
   double distance;
   double ofDominant[2];  // the relative differences of the two largest bins
 };
@@ -22,15 +22,15 @@ class WindowJudge {
       : entry(search.block.entries[search.sensitivity][strategy]),
         window_(search.region, search.block.width, search.block.height, entry.sought.step) {}
 
-  Likeness At(Point_struct corner) {
+  Difference At(Point_struct corner) {
     ColorSpectrum seen = entry.sought.Of(window_.MoveTo(corner));
     seen.Smooth();
-    Likeness likeness{entry.sought.DistanceTo(seen), {}};
+    Difference difference{entry.sought.DistanceTo(seen), {}};
     for (int i = 0; i < std::min(entry.dominant.count, 2); ++i) {
       const double own = entry.dominant.shares[i], other = seen.shares[entry.dominant.bins[i]];
-      likeness.ofDominant[i] = std::abs(own - other) / std::max(own, other);
+      difference.ofDominant[i] = std::abs(own - other) / std::max(own, other);
     }
-    return likeness;
+    return difference;
   }
 
   const ColorFeatureEntry& entry;
@@ -121,9 +121,9 @@ class ClimbingPass {
   }
 
   double DistanceAt(Point_struct corner) {
-    const Likeness likeness = judge_.At(corner);
-    lastDifference_ = likeness.ofDominant[0];
-    return likeness.distance;
+    const Difference difference = judge_.At(corner);
+    lastDifference_ = difference.ofDominant[0];
+    return difference.distance;
   }
 
   void Refine(ColorCandidate& candidate) {

@@ -1,4 +1,4 @@
-// The fourth corner of a QR symbol, which has no finder pattern, from the alignment pattern near
+// Finds corners[2] of a QR symbol, the one without a finder pattern, by the alignment pattern near
 // it.
 #pragma once
 
@@ -12,8 +12,8 @@ struct SymbolGeometry : Hypothesis {
   float moduleWidth, moduleHeight;  // along them, in pixels
 };
 
-// Moves the fourth corner of a symbol that may have alignment patterns: always, to where the best
-// match puts it, however poor.
+// Moves that corner of a symbol that may have alignment patterns: always, to where the best match
+// puts it, however poor.
 void CorrectCornerByAlignment(const QRReadState& state, SymbolGeometry& symbol);
 
 }  // namespace qr

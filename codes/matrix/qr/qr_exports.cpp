@@ -99,8 +99,8 @@ extern "C" void GW_ReadQRCode(const GW_GRImage_struct* image, const GW_ROI* roi,
     FillReportScalars(*report, options, reading);
     CopyQRSegmentsToGWArray(SegmentsOf(reading), segments);
     if (!reading) return;
-    const auto [a, b, d, c] = reading->place.corners;
+    const auto [a, b, c, d] = reading->place.corners;
     CZRGWArray<char>(&report->text)->Assign(reading->decoded.message.Text());
-    CZRGWArray<PointFloat>(&report->corners)->Assign(std::array{a, b, d, c, a});
+    CZRGWArray<PointFloat>(&report->corners)->Assign(std::array{a, b, c, d, a});
   });
 }

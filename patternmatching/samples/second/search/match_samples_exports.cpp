@@ -40,6 +40,7 @@ Matches RefineMatchesFromOptions(const GRImage_struct* image, const GRImage_stru
                            CandidatesOf(matches));
 }
 
+// A typed array is one pointer to an Array1D, so the caller's pointer can stand for one.
 void ReportToArray(Array1D* array, FunctionRef<Matches()> find) {
   ReportCandidates(reinterpret_cast<TypedArray1D<GWCandidate>&>(array), nullptr, find);
 }
