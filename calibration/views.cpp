@@ -15,7 +15,7 @@ Plane<uint8_t> BytesOf(GRImage_struct* image) {
           image->width * size, image->height};
 }
 
-// Null when the model has none of that type, but might have.
+// Throws for a type that such a model never has; null for one that it only lacks.
 const ImageSampleRecord* ViewOfThumbnail(const CalibrationData& data, uint32_t type,
                                          uint32_t index) {
   const Mapping& mapping = data.mapping;

@@ -48,13 +48,14 @@ SharedTemplateModel LearntTemplateModel(const GRImage_struct* image) {
 FeatureReports WriteTargetFeatures(const FeatureContainers& features,
                                    std::span<const int32_t> types) {
   using enum FeatureKind;
-  constexpr FeatureKind kKindsFromEllipses[] = {
-      kCircle, kArc,        kRectangle, kLeg, kCorner, kParallelLines, kPairOfParallelLines,
-      kLine,   kClosedCurve};
+  // By type, from OVRA_FEATURE_ELLIPSE on. Circles are of its kind.
+  constexpr FeatureKind kKindOfType[] = {kCircle,     kArc,           kRectangle,           kLeg,
+                                         kCorner,     kParallelLines, kPairOfParallelLines, kLine,
+                                         kClosedCurve};
   TypeSelection wanted = SelectionOf(types);
   if (wanted[OVRA_FEATURE_CIRCLE]) wanted.set(OVRA_FEATURE_ELLIPSE);
   FeatureReports reports;
-  for (size_t type = OVRA_FEATURE_ELLIPSE; const FeatureKind kind : kKindsFromEllipses) {
+  for (size_t type = OVRA_FEATURE_ELLIPSE; const FeatureKind kind : kKindOfType) {
     if (!wanted[type++]) continue;
     for (const Feature* feature : features.OfKind(kind)) reports.push_back(feature->Report());
   }

@@ -64,7 +64,8 @@ typedef struct CalibrationPoints_struct {
 } CalibrationPoints_struct;
 typedef CalibrationPoints_struct CalibrationTargetPointsReport;
 
-/* How many steps around the middle dot are wanted: half of these each way. 0 stands for all. */
+/* How many steps around the middle dot are wanted: half of these each way. If either is 0,
+ * all dots stay. */
 typedef struct DotWindow {
   uint32_t columns, rows;
 } DotWindow;

@@ -1,5 +1,5 @@
 // The stored form of a pair. Its parts follow each other without gaps; a flag is a byte that tells
-// whether the next part is there:
+// whether the next part is there, and an int32_t of 1 stands before each sample set:
 //
 //   flag, grey-value template
 //   flag, gradient template
@@ -9,12 +9,12 @@
 // and of one template:
 //
 //   format, size and kinds          48 bytes
-//   mask image, flag                an empty image stands for none
+//   mask image, its flag            here the flag comes last; an empty image stands for none
 //   points that count               grey values alone
 //   flag, levels for shifts         their number, the levels, the sample set
 //   flag, levels for rotations      their number, the entries of each, the range, what follows from
-//                                   these, the sample set
-//   learn options
+//                                   these, the sample set, a byte of 1
+//   flag, learn options
 //   maximum and start level
 //   initial level, sample counts    since the format 13.1
 //   filter mode, edge percentage    since ovraLearnPattern6; the second for gradients alone
@@ -41,7 +41,8 @@ bool ExchangePresence(PropertyExchange& exchange, std::optional<T>& object) {
   return present;
 }
 
-bool IsWholeTurn(DegreeRange range) { return AngleRangeList(range).size() > 360; }
+// Not so for (-180, 180), which is learnt without its lower end.
+bool IsLearntFrom0To360(DegreeRange range) { return AngleRangeList(range).size() > 360; }
 
 // One pass over a template. What follows from other fields is saved, but made anew after a load.
 class TemplatePass {
@@ -147,14 +148,14 @@ class TemplatePass {
   // A whole turn but (-180, 180) is stored as (0, 360): other readers count the entries by the
   // range, and take (-90, 270) for a single degree.
   void Range(RotationLevels& rotation) {
-    DegreeRange range = IsWholeTurn(rotation.range) ? DegreeRange{0, 360} : rotation.range;
+    DegreeRange range = IsLearntFrom0To360(rotation.range) ? DegreeRange{0, 360} : rotation.range;
     exchange_(range.lower, range.upper);
     if (exchange_.IsLoading()) rotation.range = range;
   }
 
   // The range that was asked for stands with the other learn options.
   void RestoreRange(RotationLevels& rotation) const {
-    if (IsWholeTurn(rotation.range) && IsWholeTurn(learnt_.info.angles))
+    if (IsLearntFrom0To360(rotation.range) && IsLearntFrom0To360(learnt_.info.angles))
       rotation.range = learnt_.info.angles;
   }
 
