@@ -124,8 +124,8 @@ class GridPass {
   bool FitColumn() {
     const bool slanted = followSlant_ && seen_.size() > 10;
     std::erase_if(seen_, [](const Observation& seen) { return !seen.usable; });
-    if (seen_.empty() && columnsRead_ > 0) {
-      // A scratch along the bars may take a whole column.
+    if (columnsRead_ > 0 && 2 * rowsRead_ < layout_.rows) {
+      // A scratch along the bars may take a column. What is still read there is mostly wrong.
       const int pitch = kCharacterModules * model_.moduleWidth;
       model_.offset += direction_ == kRightwards ? pitch : -pitch;
       return true;
@@ -163,6 +163,7 @@ class GridPass {
       const int column =
           direction_ == kRightwards ? columnsRead_ : layout_.columns - 1 - columnsRead_;
       seen_.clear();
+      rowsRead_ = 0;
       for (int row = 0; row < layout_.rows; ++row) ReadCell(row, column);
     } while (++columnsRead_ < layout_.columns && FitColumn());
     return columnsRead_ == layout_.columns;
@@ -203,6 +204,7 @@ class GridPass {
     const Candidate elected = Elect(readings);
     for (Observation& reading : readings) reading.usable = reading.value == elected.value;
     codewords_[row * layout_.columns + column] = uint16_t(elected.value);
+    rowsRead_ += elected.value != kUnread;
     if (row == 0 || row == layout_.rows - 1) NoteCorners(row, column, elected);
   }
 
@@ -251,6 +253,7 @@ class GridPass {
   Observations seen_;  // in the column before, or in the one being read
   ColumnModel model_;
   int columnsRead_ = 0;
+  int rowsRead_ = 0;  // of the last column
   std::vector<uint16_t> codewords_;
   std::array<Point_struct, 4> corners_{};
 };

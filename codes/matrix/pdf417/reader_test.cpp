@@ -63,6 +63,17 @@ TEST(PDF417Reader, CorrectsBlotsAndReadsFromTheRightAlone) {
   }
 }
 
+// Some of the codewords that it touches are misread, and tell nothing about the next column.
+TEST(PDF417Reader, CrossesAScratchAlongTheBars) {
+  const std::string text = MixedText(60, 1, /*withBytes=*/false);
+  const SymbolModules clean = EncodeSymbol({BARCODE_PDF417, text, 4, 10});
+  for (const int left : {85, 100, 136}) {
+    SymbolModules modules = clean;
+    for (int row = 0; row < modules.rows; ++row) std::fill_n(&modules.at(row, left), 8, 1);
+    EXPECT_EQ(PDF417Read(DrawSymbol(modules, Scene(0)).image).texts(), Texts{text}) << left;
+  }
+}
+
 TEST(PDF417Reader, ReadsASymbolWhoseEndsAreCleanInOneRowOnly) {
   constexpr int kDirt = 7;  // modules of stripes beside the ends of all other rows
   const SymbolModules symbol = EncodeSymbol({BARCODE_PDF417, "between stripes", 5, 2});
