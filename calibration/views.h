@@ -28,6 +28,7 @@ struct CentredSample {
   uint32_t unit;
 };
 CentredSample GetImageSamplePointsCentred(const CalibrationData& data, int32_t index);
+// For -1 it counts as GetImageSamplePose does.
 ViewPose GetImageSamplePoseCentred(const CalibrationData& data, int32_t index);
 
 }  // namespace Calibration

@@ -61,17 +61,19 @@ class RegionFilter {
   bool either_;
 };
 
-// Each blend of two values loses its fraction at once.
+// Each of the three blends that make a pixel loses its fraction at once.
 struct IntegerBlend {
   static KERNEL_INLINE int32_t Between(int32_t a, int32_t b, double f) {
     return int32_t(b * f + a * (1 - f));
   }
 };
+
 struct FloatBlend {
   static KERNEL_INLINE float Between(float a, float b, double f) {
     return float(b * f + a * (1 - f));
   }
 };
+
 // The shorter way round between two bytes; the result may leave their range.
 struct HueBlend {
   static KERNEL_INLINE int32_t Between(int32_t a, int32_t b, double f) {

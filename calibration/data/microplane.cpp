@@ -11,10 +11,10 @@ constexpr int kCellsPerSide = 25;
 bool BisectorCrosses(PointDouble a, PointDouble b, PointDouble corner, PointDouble size) {
   const PointDouble d = b - a;
   const double level = ((b.x * b.x - a.x * a.x) + (b.y * b.y - a.y * a.y)) / 2;
-  const auto crosses = [](double slope, double rest, double middle, double start, double length) {
-    if (std::abs(slope) <= 1e-10) return start <= middle && middle <= start + length;
-    const double along = (slope >= 0 ? rest : -rest) - std::abs(slope) * start;
-    return along >= 0 && along <= std::abs(slope) * length;
+  const auto crosses = [](double factor, double rest, double middle, double start, double length) {
+    if (std::abs(factor) <= 1e-10) return start <= middle && middle <= start + length;
+    const double along = (factor >= 0 ? rest : -rest) - std::abs(factor) * start;
+    return along >= 0 && along <= std::abs(factor) * length;
   };
   const PointDouble middle = (a + b) / 2;
   return crosses(d.x, level - d.y * corner.y, middle.x, corner.x, size.x) ||

@@ -6,7 +6,7 @@
 namespace Calibration {
 
 struct GridDot {
-  PointDouble centre;  // of its pixels
+  PointDouble centre;  // of its pixels or, once refined, of the ellipse along its edge
   RectBounds bounds;
 };
 

@@ -1,5 +1,5 @@
 // The records that the stored forms consist of. Each exchange serves for measuring, saving and
-// loading, and a load checks what can be checked within the record.
+// loading. A load checks lists and tables here; stream.cpp checks the plain records.
 #pragma once
 
 #include "calibration/data/data.h"

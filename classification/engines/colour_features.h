@@ -11,8 +11,8 @@ inline constexpr uint32_t kFirstHueBin = 0, kFirstSaturationBin = kPlaneBins,
                           kFirstLuminanceBin = 2 * kPlaneBins,
                           kColourFeatureCount = kFirstLuminanceBin + kLuminanceBins;
 
-// The value of a bin that holds all pixels, up to 65537. A bin of luminance has 1 / kLuminanceBins
-// of it.
+// The value of a bin that holds all pixels of a sample, if they are 65537 at most: that of more
+// wraps. A bin of luminance has 1 / kLuminanceBins of it.
 inline constexpr uint32_t kFullColourBin = 65535;
 
 using ColourCounts = std::array<uint32_t, kColourFeatureCount>;

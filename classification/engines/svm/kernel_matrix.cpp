@@ -28,7 +28,7 @@ KERNEL bool HasInfinity(std::span<const double> values) {
 
 // Turns dot products or squared distances into kernel values.
 void ApplyKernel(const SVMKernelOptions options, std::span<double> values) {
-  const double width = -2 * options.sigma * options.sigma;
+  const double divisor = -2 * options.sigma * options.sigma;
   switch (options.kernelType) {
     case OVRA_KERNEL_LINEAR:
       break;
@@ -36,7 +36,7 @@ void ApplyKernel(const SVMKernelOptions options, std::span<double> values) {
       for (double& v : values) v = Power(options.gamma * v + options.coefficient, options.degree);
       break;
     case OVRA_KERNEL_GAUSSIAN:
-      for (double& v : values) v = options.sigma == 0 ? 0 : std::exp(v / width);
+      for (double& v : values) v = options.sigma == 0 ? 0 : std::exp(v / divisor);
       break;
     case OVRA_KERNEL_RADIAL_BASIS:
       for (double& v : values) v = std::exp(-(options.gamma * v));
