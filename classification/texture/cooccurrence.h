@@ -60,7 +60,7 @@ class CooccurrenceCounter {
   CooccurrenceOptions_struct options_;
   int columns_, rows_;               // of pairs
   double total_;                     // twice the pairs
-  int levelBits_;                    // a pair is coded as first << levelBits_ | second
+  int levelBits_;                    // a pair is coded as one level << levelBits_ | the other
   std::vector<size_t> counts_;       // by code, and all 0 between windows; empty for many levels
   std::vector<uint32_t> codes_;      // of the occupied cells or, for many levels, of all pairs
   std::vector<double> information_;  // -p ln p for the smaller counts

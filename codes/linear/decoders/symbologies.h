@@ -44,8 +44,7 @@ struct Symbology {
   bool tryReversed = false;
   CharacterLayout layout{};
   QuietZones quietZones{};
-  // In narrow spaces: what must lie beside a symbol that has no guards, or whose guards also occur
-  // within its characters.
+  // In narrow spaces: what must lie beside a symbol that other bars easily pass for.
   double leastMargin = 0;
 
   bool HasTwoWidths() const { return convert == ConvertToNarrowWide; }

@@ -23,14 +23,14 @@ struct Mean {
   double value() const { return sum / count; }
 };
 
-// Adds, in half modules, how far each pair of neighbours is from the nearest whole modules, two at
-// least, or, with free widths, from its ideal width. One end of a character of as many spaces as
-// bars has no part.
-void MeasureEdgeDeviations(Widths widths, Widths ideal, bool hasFreeWidths, bool beginsWithSpace,
+// Adds, in half modules, how far each pair of neighbours from `first` on is from the nearest whole
+// modules, two at least, or, with free widths, from its ideal width. One end of a character of as
+// many spaces as bars has no part.
+void MeasureEdgeDeviations(Widths widths, Widths ideal, bool hasFreeWidths, size_t first,
                            Mean& deviation) {
   const double moduleWidth = std::accumulate(widths.begin(), widths.end(), 0.0) /
                              std::accumulate(ideal.begin(), ideal.end(), 0.0);
-  const size_t first = beginsWithSpace, pairs = 2 * (BarCount(widths) - 1);
+  const size_t pairs = 2 * (BarCount(widths) - 1);
   for (size_t i = first; i < first + pairs; ++i) {
     const double pair = (widths[i] + widths[i + 1]) / moduleWidth;
     const double expected =
@@ -58,7 +58,7 @@ double ComputeDecodability(const DecodedBarcode& barcode) {
   for (size_t i = layout.leading; i + size + layout.trailing <= count; i += size + layout.gap) {
     if (2 * i + layout.centreGuard == count) i += layout.centreGuard;
     MeasureEdgeDeviations({&barcode.widths[i], size}, {&ideal[i], size},
-                          barcode.symbology->HasFreeWidths(), i % 2 == 1, soFar);
+                          barcode.symbology->HasFreeWidths(), /*first=*/i % 2, soFar);
     overall.Add(soFar.value());
   }
   return 1 - overall.value();

@@ -11,12 +11,13 @@ struct RegionCandidate : BarcodeRegion {
   double score;  // grows with the number and the strength of its edges
 };
 
-// The length of a label that fills the area.
+// The length of a label that fills the area: the longer side, unless the label lies well askew.
 double LengthWithin(const LabelArea& area);
 
 class CandidateFinder {
  public:
-  // If several labels are wanted, each area is examined for those that lie side by side.
+  // An area is examined for labels beneath each other if several are wanted, or if its cells fill
+  // about 40 % of it.
   CandidateFinder(const GRImage_struct* image, CellPlane codes, int cellSize,
                   const ReadRequest& request);
 
