@@ -59,7 +59,7 @@ typedef enum Code2DCodeType_enum {
 
 typedef struct Code2DReport_struct {
   uint32_t codeType; /* Code2DCodeType_enum */
-  /* Data Matrix: a byte lies outside 32 to 127 and is not 8, 10 or 13. PDF417: the symbol uses byte
+  /* A byte lies outside 32 to 127 and is not 8, 10 or 13. PDF417: and the symbol uses byte
    * compaction. */
   uint32_t binaryData;
   char* data; /* followed by a zero unless it is binary */

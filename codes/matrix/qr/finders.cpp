@@ -147,7 +147,7 @@ FinderList MergeFinderCandidates(const FinderList& candidates) {
   return merged;
 }
 
-// Fits the sides of finder patterns of one polarity.
+// Fits the sides of finder patterns.
 class FinderFit {
  public:
   FinderFit(const BandImage& image, uint32_t threshold)

@@ -11,7 +11,7 @@
 struct CodewordCorrections {
   int errors = 0;     // codewords that were not flagged as erased
   int errorBits = 0;  // bits set in their error values
-  int erasures = 0;   // flagged codewords
+  int erasures = 0;   // flagged codewords that had to change
 };
 
 // A code with `checkCount` check symbols. It costs nothing to make, and correcting allocates

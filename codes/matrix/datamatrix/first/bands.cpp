@@ -178,11 +178,11 @@ std::optional<SymbolBands> SelectBands(const std::vector<Votes>& votes, int wind
 std::optional<SymbolBands> FindSymbolBands(GreyView crop, double aspect, bool wide) {
   // Longer side over shorter: squares, 12 x 26, 8 x 18 and 16 x 36, 12 x 36 and 16 x 48, 8 x 32.
   constexpr double kAspects[] = {1, 2.17, 2.25, 3, 4};
-  constexpr double kFarthestAspect = 0.35;
+  constexpr double kMostDifference = 0.35;
   // The texture reaches beyond the symbol, which makes the blob of the slimmest look like 3.5.
-  if (aspect > 3 + kFarthestAspect) aspect = std::max(aspect, 4.);
+  if (aspect > 3 + kMostDifference) aspect = std::max(aspect, 4.);
   const auto distance = [&](double known) { return std::abs(known - aspect); };
   const double nearest = std::ranges::min(kAspects, {}, distance);
-  if (distance(nearest) > kFarthestAspect) return std::nullopt;
+  if (distance(nearest) > kMostDifference) return std::nullopt;
   return SelectBands(HoughLines(crop).Accumulate(crop), /*window=*/wide ? 10 : 5, nearest);
 }

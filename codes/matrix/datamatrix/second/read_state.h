@@ -33,7 +33,7 @@ struct DataMatrixAttempt {
 
   uint32_t minEdgeStrength = 0;  // of the outline
   float borderScore = 0;
-  uint32_t correctedBits = 0;
+  uint32_t correctedBits = 0;  // or erasures, if they are more
   bool binaryData = false;
   std::string data;
 };

@@ -84,11 +84,11 @@ ModuleCounts NearestRectangle(ModuleCounts size, bool anyTurn) {
   int least = kHighest<int>;
   for (int turned = 0; turned <= int(anyTurn); ++turned) {
     for (const DataMatrixSymbolGeometry& legal : kDataMatrixRectangles) {
-      const ModuleCounts lying =
+      const ModuleCounts symbol =
           turned ? ModuleCounts{legal.cols, legal.rows} : ModuleCounts{legal.rows, legal.cols};
       const int distance =
-          std::abs(size.rows - lying.rows) + std::abs(size.columns - lying.columns);
-      if (distance < least) least = distance, nearest = lying;
+          std::abs(size.rows - symbol.rows) + std::abs(size.columns - symbol.columns);
+      if (distance < least) least = distance, nearest = symbol;
     }
   }
   return nearest;
