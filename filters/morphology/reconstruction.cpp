@@ -90,7 +90,7 @@ void ForMarkerPoints(const Request& request, const RectBounds& bounds, const Vis
   }
 }
 
-// Beyond the region, the result is the marker.
+// Beyond the region, the result is the marker, without the points outside the region's bounds.
 template <class P>
 void MakeDestinationTheMarker(const Request& request, const RectBounds& bounds) {
   PrepareDestination(request.source, request.destination);

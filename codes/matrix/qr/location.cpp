@@ -38,8 +38,8 @@ float ExtentAlong(const Finder& finder, PointFloat direction) {
   return runsAlong ? finder.width : finder.height;
 }
 
-// `corner` is the finder between the other two, and the fourth corner completes a parallelogram.
-// Nothing when no symbol has the size they suggest.
+// `corner` is the finder between the other two. The far corner, opposite to it, completes a
+// parallelogram. Nothing when no symbol has the size they suggest.
 std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, const Finder& corner,
                                                      const Finder& second, const Finder& third) {
   const PointFloat centroid = (corner.centre + second.centre + third.centre) / 3;
@@ -74,9 +74,9 @@ std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, c
                         height / float(rows)};
 }
 
-// The place with other corners where there is no finder pattern: the two sides that meet there may
-// run along any of several edges. Nothing where the place looks empty.
-std::vector<Hypothesis> WithOtherFourthCorners(const QRReadState& state, Hypothesis place) {
+// The place with other far corners: the two sides that meet there may run along any of several
+// edges. Nothing where the place looks empty.
+std::vector<Hypothesis> WithOtherFarCorners(const QRReadState& state, Hypothesis place) {
   if (LooksEmpty(state.image, place)) return {};
   constexpr size_t kMostPoints = 5;
   const auto [a, b, d, c] = place.corners;
@@ -104,7 +104,7 @@ std::vector<Hypothesis> WithOtherFourthCorners(const QRReadState& state, Hypothe
   return places;
 }
 
-// The lines through an edge at the first quarter of a side and one at the third.
+// The lines through an edge a quarter along a side and one three quarters along it.
 std::vector<LineFloat> LinesAlongSide(const QRReadState& state, EdgeSearch& search,
                                       const LineFloat& side, PointFloat outward, float module,
                                       int size) {
@@ -203,7 +203,7 @@ std::optional<SymbolGeometry> CombineFinders(const QRReadState& state, const Fin
   return EstimateSymbolGeometry(state, a, b, c);
 }
 
-// Tries each symbol, and then with other fourth corners.
+// Tries each symbol, and then with other far corners.
 void TrySymbols(QRReadState& state, std::span<SymbolGeometry> symbols) {
   if (state.IsOver()) return;
   const auto tryAll = [&](const std::vector<Hypothesis>& places) {
@@ -213,7 +213,7 @@ void TrySymbols(QRReadState& state, std::span<SymbolGeometry> symbols) {
   if (state.TriesAlone()) {
     for (SymbolGeometry& symbol : symbols) {
       CorrectCornerByAlignment(state, symbol);
-      if (state.SampleAndDecode(symbol) || tryAll(WithOtherFourthCorners(state, symbol))) return;
+      if (state.SampleAndDecode(symbol) || tryAll(WithOtherFarCorners(state, symbol))) return;
     }
     return;
   }
@@ -221,7 +221,7 @@ void TrySymbols(QRReadState& state, std::span<SymbolGeometry> symbols) {
   ParallelRows(int(symbols.size()), kCostOfSymbol, [&](int begin, int end) {
     for (int i = begin; i < end; ++i) {
       CorrectCornerByAlignment(state, symbols[i]);
-      others[i] = WithOtherFourthCorners(state, symbols[i]);
+      others[i] = WithOtherFarCorners(state, symbols[i]);
     }
   });
   for (size_t i = 0; i < symbols.size(); ++i) {

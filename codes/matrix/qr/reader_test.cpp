@@ -136,7 +136,8 @@ TEST(QRReader, ReadsRoundABottle) {
   EXPECT_EQ(TextOf(QRReader().Read(DrawSymbol(bent, {.moduleSize = 1}).image)), "bent");
 }
 
-// The first guess of the fourth corner is then so far out that its grid misses the timing patterns.
+// The first guess of the corner without a finder pattern is then so far out that its grid misses
+// the timing patterns.
 TEST(QRReader, ReadsATiltedSymbolWhoseAlignmentPatternIsHidden) {
   constexpr int kPixels = 7;  // a module
   SymbolModules flat = EncodeSymbol({BARCODE_QRCODE, "tilted", 4, 4});

@@ -18,8 +18,8 @@ float FinderContrast(const GRImage_struct* image, const Hypothesis& place);
 bool CouldBeSymbol(const GRImage_struct* image, const Hypothesis& place, const LevelGrid& cells,
                    float finderContrast);
 
-// Whether no symbol lies there, with whatever fourth corner. Asks for no timing or alignment
-// pattern, which a grid with a wrong corner misses.
+// Whether no symbol lies there, wherever its corner without a finder pattern may be. Asks for no
+// timing or alignment pattern, which a grid with a wrong corner misses.
 bool LooksEmpty(const GRImage_struct* image, const Hypothesis& place);
 
 }  // namespace qr

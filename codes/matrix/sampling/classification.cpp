@@ -32,7 +32,7 @@ struct NeighbourRule {
   int32_t contrast;        // of a neighbour that settles a module
 };
 
-// Classifies as many modules of a row side by side. kModuleOn stands for light. The ring of
+// Classifies kCount modules of a row side by side. kModuleOn stands for light. The ring of
 // neighbours widens until a difference is large enough. Modules near the left or right side have
 // fewer neighbours, and are classified one by one.
 template <int kCount>

@@ -63,7 +63,7 @@ int CountOfPeaks(const std::vector<int>& values, const Peaks& peaks, size_t leng
   return position > 0 ? RoundHalfAway(double(length) * 2 * peaks.count / position) : 0;
 }
 
-// By mode.
+// By `cellFill`.
 std::array<int, 2> EstimateModuleCountFromProfile(const std::vector<int32_t>& profile) {
   std::vector<int> likeness(profile.size() - profile.size() / 2 + 1);
   ProfileAutocorrelation(profile, likeness);

@@ -10,8 +10,8 @@ struct ModuleCounts {
   bool operator==(const ModuleCounts&) const = default;
 };
 
-// From strips `depth` pixels deep along the four sides of the upright symbol. The estimate of mode
-// 0 rests on the clearer repeats only, that of mode 1 on all.
+// From strips `depth` pixels deep along the four sides of the upright symbol. The first estimate,
+// for a `cellFill` of 0, rests on the clearer repeats only, and the second on all.
 std::array<ModuleCounts, 2> EstimateModuleCounts(const LevelGrid& levels, int depth);
 
 struct FinderScore {

@@ -56,7 +56,7 @@ struct SymbolSamplingImages {
 // the centres of the corner pixels when `height` x `width` pixels fill the outline.
 SymbolCorners CornerPixelCentres(const SymbolCorners& outline, int height, int width);
 
-// Fills `work` and `levels` bilinearly: with a `frameWidth` only that near their edges, and with 0
-// elsewhere. Failures are thrown.
+// Fills `work` and `levels` bilinearly. With a `frameWidth`, pixels further from their edges become
+// 0 instead. Failures are thrown.
 void ResampleSymbolRegion(const SymbolCorners& outline, const GRImage_struct* source,
                           SymbolSamplingImages& images, int height, int width, int frameWidth = 0);
