@@ -5,8 +5,8 @@ namespace Clamp {
 namespace {
 
 // The pairs of vertices that parallel jaws can touch, found by rolling the jaws round the hull:
-// Shamos's rotating calipers. They have been round once `q` is back at the start, and a last pair
-// comes from a side that is parallel to another.
+// Shamos's rotating calipers. They have been round once `q` is back at the start. A side that is
+// parallel to another gives one more pair.
 void ForEachAntipodalPair(std::span<const HullVertex> hull,
                           FunctionRef<void(const HullVertex&, const HullVertex&)> visit) {
   const size_t count = hull.size();

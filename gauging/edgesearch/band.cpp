@@ -143,11 +143,11 @@ void AccumulateLineSamples(Plane<const T> image, PointFloat start, PointFloat st
   }
 }
 
-// Carries the largest levels of each column upwards, one after the other, up to the middle one.
+// Carries the largest levels of each column to its end, one after the other, down to the median.
 KERNEL void SelectMedians(Plane<float> levels) {
-  for (int top = levels.height - 1; top >= levels.height / 2; --top) {
-    float* const high = levels.row(top);
-    for (int y = 0; y < top; ++y) {
+  for (int last = levels.height - 1; last >= levels.height / 2; --last) {
+    float* const high = levels.row(last);
+    for (int y = 0; y < last; ++y) {
       float* const low = levels.row(y);
       LANES for (int x = 0; x < levels.width; ++x) {
         const float a = low[x], b = high[x];

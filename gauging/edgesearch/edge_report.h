@@ -1,4 +1,4 @@
-// What a search found, as the edge tools report it. Failures are thrown.
+// What a search found, as the edge tools report it. All but EdgeToolImpl throw.
 #pragma once
 
 #include <tuple>

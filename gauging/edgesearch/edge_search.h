@@ -66,8 +66,9 @@ struct EdgeSearchSettings {
   uint32_t lineCombination = OVRA_COLUMNS_AVERAGE;
   uint32_t searchMode = kFindAllEdges;
   bool subPixel = true;
-  // Above 0, edges weaker than this percentage of the mean strength are dropped, if the strengths
-  // spread by more than minStrengthSpread before they are normalised.
+  // Above 0, edges (where extrema merge, all extrema) weaker than this percentage of their mean
+  // strength are dropped, if the strengths spread by more than minStrengthSpread before they are
+  // normalised.
   float relativeThreshold = 0, minStrengthSpread = 10;
   // `derivative` is of no interest and is not normalised. A first edge in a sum of integers then
   // counts only if the hysteresis confirms it.
