@@ -15,7 +15,7 @@ PointFloat InterpolatePathPoint(std::span<const Point_struct> path, float positi
   return {along(path[i].x, path[i + 1].x), along(path[i].y, path[i + 1].y)};
 }
 
-// A position is that of the first sample of the first box.
+// A response has the position of the first sample of its first box; an edge has one on the path.
 class BoxFilterSearch {
  public:
   // Both boxes and the gap fit into the path with a sample to spare.

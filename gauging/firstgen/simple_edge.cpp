@@ -35,7 +35,8 @@ class Fixed {
 };
 
 // Where the parabola through three values reaches the threshold, along the way through their three
-// points: `otherwise` where it does not, and NaN when Number cannot hold the work.
+// points, or the end of that way if it does so only beyond it. `otherwise` where it never does, or
+// only beyond both ends, and NaN when Number cannot hold the work.
 template <class Number>
 PointFloat ThresholdCrossing(const Point_struct* points, const float* values, double threshold,
                              PointFloat otherwise) {

@@ -5,7 +5,7 @@
 
 namespace {
 
-// A rectangle by its top left corner and the two corners next to it.
+// A rectangle by its first corner and the two corners next to it.
 struct RakeRegion {
   Point_struct corner, right, below;
   double width, height;

@@ -1,4 +1,4 @@
-// The contour that was extracted from an image, and how it hangs on that image.
+// The contour that was extracted from an image, and how it hangs on that or another image.
 #pragma once
 
 #include "COMSupport/px_extra_info.h"

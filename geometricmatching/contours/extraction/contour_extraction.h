@@ -1,4 +1,4 @@
-// One contour along a region of a U8 image; ovra/contours.h describes it. Failures are thrown.
+// One contour within a region of a U8 image; ovra/contours.h describes it. Failures are thrown.
 #pragma once
 
 #include "geometricmatching/contours/contour.h"
