@@ -103,8 +103,7 @@ KERNEL void PlanesRow(Reprojection q, std::span<const float> disparities, const 
 // From positions in a disparity image to those in the rectified left image, in place.
 void ToRectified(const StereoCalibrationData& rig, std::span<PointDouble> positions) {
   if (!rig.unrectifiedGeometry) return;
-  if (!rig.usesTables)
-    return CameraMapping(rig.left(), CameraMapping::kToRectified).Map(positions);
+  if (!rig.usesTables) return CameraMapping(rig.left(), CameraMapping::kToRectified).Map(positions);
   for (PointDouble& p : positions)
     p = ToDouble(rig.inverseTable[size_t(int(p.y)) * rig.size.width + int(p.x)]);
 }
