@@ -49,7 +49,7 @@ class TraceMap {
   void MarkPixels(std::span<const Point_struct> pixels, Mark mark) {
     for (const Point_struct pixel : pixels) (*this)[pixel] = mark;
   }
-  // All within kMargin of a chain of neighbouring pixels that is not blocked.
+  // All that is not blocked within kMargin of a chain of neighbouring pixels.
   void MarkBlocks(std::span<const Point_struct> pixels, Mark mark) {
     ForEachAround(pixels, [mark](Mark& old) { old = old == Mark::kBlocked ? old : mark; });
   }

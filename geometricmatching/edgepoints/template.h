@@ -28,7 +28,7 @@ using AngleRange = std::pair<int32_t, int32_t>;  // clockwise, within 0 to 360
 using AngleMask = std::bitset<360>;              // counter-clockwise
 
 // Marks every `step`th angle of each range, which turns round: from 30 to 90 clockwise becomes from
-// 270 to 330. A range that starts at 0 runs up to 359, and one that also ends there is 0 alone.
+// 270 to 330. A range that starts at 0 runs up to 359, and one that also ends at 0 is 0 alone.
 template <class Bound>
 AngleMask AngleMaskOf(const std::vector<std::pair<Bound, Bound>>& ranges, int step = 1) {
   AngleMask mask;

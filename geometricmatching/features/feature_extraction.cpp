@@ -24,12 +24,12 @@ void ExtractClosedCurveFeature(const ModelCurve& curve, FeatureContainers& featu
 // What a template makes of the parallel lines within one curve.
 void ExtractRectanglesOrLegs(const ModelCurve& curve, size_t firstArc, FeatureContainers& features,
                              const ExtractionOptionsTable& table) {
-  const size_t firstPair = features.parallelLines.size(), firstLeg = features.legs.size();
+  const size_t firstParallelLines = features.parallelLines.size(), firstLeg = features.legs.size();
   const size_t rectangleCount = features.rectangles.size();
   ExtractParallelLines(curve, features, table);
-  ExtractRectangles(features, firstPair, table);
+  ExtractRectangles(features, firstParallelLines, table);
   if (features.rectangles.size() > rectangleCount) return;
-  ExtractLegsAlongCurves(features, firstPair, table);
+  ExtractLegsAlongCurves(features, firstParallelLines, table);
   if (features.legs.size() > firstLeg)  // the removal of duplicates can also shorten the list
     RemoveArcsCoveredByLegs(features.arcs, firstArc, std::span(features.legs).subspan(firstLeg));
 }
@@ -141,7 +141,7 @@ void BuildTargetFeatures(FeatureContainers& features, const ExtractionOptionsTab
   ExtractCurveFeatures(features, table);
   ExtractParallelLinesByAngle(features, table);
   ExtractPairsOfParallelLines(features, table);
-  ExtractRectangles(features, /*firstPair=*/0, table);
+  ExtractRectangles(features, /*firstParallelLines=*/0, table);
   ExtractVirtualRectangles(features, table);
   RemoveDuplicateRectangles(features.rectangles);
   ExtractLegsByDirection(features, table);

@@ -68,8 +68,8 @@ class PointGrid {
     return (cell.first * size_t{0x9E3779B1} + cell.second) & (chains_.size() - 1);
   }
   void Link(size_t number) {
-    uint32_t& first = chains_[ChainOf(points_[number].cell)];
-    points_[number].next = std::exchange(first, uint32_t(number));
+    uint32_t& last = chains_[ChainOf(points_[number].cell)];
+    points_[number].next = std::exchange(last, uint32_t(number));
   }
 
   double cellSize_;

@@ -81,8 +81,8 @@ extern "C" void GW_LearnGeometricPattern_v3(GW_GRImage_struct* image, GWHandle s
                                             GW_Error_struct* error) {
   GWCall(1090, error,
          {Write(image), NotNull(mask, originOffset), ReadIfGiven(mask), ReadIfGiven(weights)},
-         [&](auto* learnt, auto* edits, auto* second) {
-           LearnFromSetup(learnt, setup, {edits, second, *originOffset, angleOffset});
+         [&](auto* learnt, auto* edits, auto* weightImage) {
+           LearnFromSetup(learnt, setup, {edits, weightImage, *originOffset, angleOffset});
          });
 }
 
@@ -109,10 +109,10 @@ extern "C" void GW_GetGPMTemplateInformation(GW_GRImage_struct* templateImage,
                                              CurveOptions* curveOptions, GWHandle matchOptions,
                                              GWHandle presets, GW_Error_struct* error) {
   GWCall(40181, error, {Read(templateImage), WriteIfGiven(mask), WriteIfGiven(weights)},
-         [&](auto* image, auto* edits, auto* second) {
+         [&](auto* image, auto* edits, auto* weightImage) {
            SetIfGiven(offsets, GeometricTemplateOffsets{});
            const PMParametersData stored = GetPMParameters(image);
-           const auto model = TemplateWithImages(image, edits, second);
+           const auto model = TemplateWithImages(image, edits, weightImage);
            const auto [x, y] = model->originOffset;
            SetIfGiven(offsets, GeometricTemplateOffsets{x, y, model->angleOffset});
            SetIfGiven(curveOptions, model->learnOptions.curveOptions);

@@ -24,7 +24,7 @@ void BuildEdgeModels(GreyPlane pixels, ImageTemplateModelGHTData& model) {
     if (!direction) continue;
     model.polarEdgePoints.push_back(PolarPoint::Of(at - reference));
     model.edgeDirections.push_back(*direction);
-    if (at.x == 0.5 || at.y == 0.5) continue;
+    if (at.x == 0.5 || at.y == 0.5) continue;  // has a direction, but lies too far out to score
     curve.points.push_back(PolarPoint::Of(at - centroid));
     curve.directions.push_back(*direction);
   }

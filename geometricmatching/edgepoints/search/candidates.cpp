@@ -220,7 +220,7 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
                             search.Extent().y / int(level.factor)};
   const auto voters = VotersIn(edges, {1, 1}, {extent.x - 2, extent.y - 2}, options.contrastMode);
   const int spread = firstRow == lastRow ? ComputeGHTVoteSpread(search, poses.At(firstRow, 0)) : 3;
-  constexpr uint32_t kMostPerMatch = 10;  // dropping repeats takes time by the square of it
+  constexpr uint32_t kMostPerMatch = 10;  // finding rivals takes time by the square of it
   const size_t wanted =
       search.CandidateCount(std::clamp(options.candidateFactorOverride, 2u, kMostPerMatch));
   const size_t capacity = std::max<size_t>(options.candidateListSize, wanted + wanted / 2);

@@ -132,10 +132,10 @@ void SuppressDuplicateLegs(std::vector<Leg>& legs) {
 
 }  // namespace
 
-void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstPair,
+void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstParallelLines,
                             const ExtractionOptionsTable& table) {
   if (!table.legs) return;
-  for (const ParallelLines& sides : std::views::drop(features.parallelLines, firstPair)) {
+  for (const ParallelLines& sides : std::views::drop(features.parallelLines, firstParallelLines)) {
     if (!LegPairAdmissible(sides, *table.legs)) continue;
     const ModelCurve& curve = *sides.first->curve;  // the second side's, too
     const PolylineSegmentData* second =

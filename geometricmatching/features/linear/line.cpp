@@ -7,11 +7,11 @@ namespace GeometricMatching {
 namespace {
 
 bool LinesDuplicate(const Line& a, const Line& b) {
-  constexpr double kLargestAngle = ToRadians(2), kMeanDistance = 1.5;
+  constexpr double kLargestAngle = ToRadians(2), kLargestMeanDistance = 1.5;
   if (UndirectedDifference(a.angle, b.angle) > kLargestAngle) return false;
   const LineSegment first = EndsOf(*a.segment), second = EndsOf(*b.segment);
   return first.IsFacing(second) &&
-         (first.DistanceTo(second.start) + first.DistanceTo(second.end)) / 2 < kMeanDistance;
+         (first.DistanceTo(second.start) + first.DistanceTo(second.end)) / 2 < kLargestMeanDistance;
 }
 
 bool EndsLieOnCircle(const Line& line, PointDouble centre, double radius) {

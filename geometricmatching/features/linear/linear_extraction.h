@@ -25,15 +25,16 @@ void ExtractParallelLinesByAngle(FeatureContainers& features, const ExtractionOp
 // A flood of them, as a grating makes, is cut short when learning and else throws kOutOfMemory.
 void ExtractPairsOfParallelLines(FeatureContainers& features, const ExtractionOptionsTable& table);
 
-// Both read the parallel lines from `firstPair` on. A flood of rectangles throws kOutOfMemory.
-void ExtractRectangles(FeatureContainers& features, size_t firstPair,
+// Both read the parallel lines from `firstParallelLines` on. A flood of rectangles throws
+// kOutOfMemory.
+void ExtractRectangles(FeatureContainers& features, size_t firstParallelLines,
                        const ExtractionOptionsTable& table);
-void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstPair,
+void ExtractLegsAlongCurves(FeatureContainers& features, size_t firstParallelLines,
                             const ExtractionOptionsTable& table);
 
 void ExtractVirtualRectangles(FeatureContainers& features, const ExtractionOptionsTable& table);
 void RemoveDuplicateRectangles(std::vector<Rectangle>& rectangles);
-// The crossing segment may belong to any curve. `features` has no legs yet.
+// The base may belong to any curve. `features` has no legs yet.
 void ExtractLegsByDirection(FeatureContainers& features, const ExtractionOptionsTable& table);
 
 }  // namespace GeometricMatching

@@ -136,17 +136,17 @@ void CloseCorners(const Corner& p, const Corner& q, const RectangleOptions& opti
 
 }  // namespace
 
-void ExtractRectangles(FeatureContainers& features, size_t firstPair,
+void ExtractRectangles(FeatureContainers& features, size_t firstParallelLines,
                        const ExtractionOptionsTable& table) {
   if (!table.rectangles) return;
   const RectangleOptions& options = *table.rectangles;
   const double tolerance = options.perpendicularityTolerance;
   double longest = 0;
-  for (const ParallelLines& lines : std::views::drop(features.parallelLines, firstPair))
+  for (const ParallelLines& lines : std::views::drop(features.parallelLines, firstParallelLines))
     if (MayBeSides(lines, options)) longest = std::max(longest, lines.shortestLength);
-  const auto index = ParallelLinesByAngle(features, firstPair, tolerance, [&](auto& lines) {
-    return Spans(longest, lines) && MayBeSides(lines, options);
-  });
+  const auto index = ParallelLinesByAngle(
+      features, firstParallelLines, tolerance,
+      [&](auto& lines) { return Spans(longest, lines) && MayBeSides(lines, options); });
   const auto entries = index.Base();
   PointGrid grid(kCellSize);
   for (const auto& entry : entries) grid.Add(entry.item->location);

@@ -30,7 +30,7 @@ struct LineSegment {
   SegmentCover CoverBy(LineSegment other) const {
     return ClipSegmentToLineOverlap(start, end, other.start, other.end);
   }
-  // Whether it covers any of it, without the divisions.
+  // Whether `other` covers any of it, without the divisions.
   KERNEL_INLINE bool IsFacing(LineSegment other) const {
     const PointDouble along = end - start;
     const double first = Dot(other.start - start, along), last = Dot(other.end - start, along);
