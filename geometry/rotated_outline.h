@@ -6,11 +6,11 @@
 
 #include "ovra/types.h"
 
-// The centres of the template's top left, top right, bottom right and bottom left pixels, and the
-// first one again.
+// The template's corners: top left, top right, bottom right, bottom left, and the first one again.
 using RotatedOutline = std::array<PointFloat, 5>;
 
-// A positive angle turns counter-clockwise on the screen. All of it is in single precision.
+// The sides run from pixel centre to pixel centre, and so are a pixel shorter than the template. A
+// positive angle turns counter-clockwise on the screen. All of it is in single precision.
 inline RotatedOutline ComputeRotatedRectCorners(PointFloat centre, int width, int height,
                                                 float radians, float scale = 1) {
   const float sine = std::sin(radians), cosine = std::cos(radians);

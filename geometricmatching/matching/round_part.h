@@ -1,5 +1,6 @@
-// A part whose features all lie about the middle of a circle, as on a disc with a notch or a gear.
-// Their places do not tell its turn; only what lies off the circle does.
+// A part whose distinctive features, but for corners, arcs and slots, lie about the middle of a
+// circle, as on a disc with a notch or a gear. Their places do not tell its turn; only what lies
+// off the circle does.
 #pragma once
 
 #include "geometricmatching/matching/hypothesis_heap.h"
@@ -12,7 +13,7 @@ struct RoundPart {
   PointDouble middle;           // from the reference point
   std::vector<PolarPoint> offCircle;  // the points that lie on none of them, from the middle
 
-  // The one in a chain of hypotheses that has such a circle, or null.
+  // The last one in a chain of hypotheses that has such a circle, or null.
   const HypothesisNode* CircleIn(const HypothesisNode* leaf) const;
 };
 

@@ -25,7 +25,7 @@ struct MatchState {
   }
 };
 
-// With the features that any of the templates could match; there is at least one.
+// With the features that any of the templates could match. `states` is not empty.
 TargetModelData MakeTargetModel(const GRImage_struct* image, const ROI_struct* roi,
                                 std::span<const MatchState> states);
 

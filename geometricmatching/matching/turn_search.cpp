@@ -8,8 +8,8 @@ namespace {
 
 constexpr int kTurns = 720;                                // of half a degree, clockwise
 constexpr double kMeetingReach = 1.5, kCloseReach = 0.75;  // pixels
-// What a point counts that meets an edge. How closely only decides between turns that meet as many:
-// what hides a disc may meet all the points of a small notch.
+// What a point counts that meets an edge. How closely decides between turns that meet about as
+// many: what hides a disc may meet all the points of a small notch.
 constexpr uint8_t kMet = 128, kMetClosely = 129;
 // Of the points that count, in pixels; damaged ones lie anywhere.
 constexpr double kFarthest = 4096;

@@ -30,7 +30,7 @@ double TurnOfDisc(const MatchOptions& options) {
   return SignedRadians(ToRadians((low + high) / 2));
 }
 
-// From the first pair of ellipses, which tell it but for half a turn; without one it is a disc.
+// From the last pair of ellipses, which tell it but for half a turn; without one it is a disc.
 double TurnOfEllipses(const MatchState& state, const HypothesisNode* leaf) {
   const auto ellipse = [](const Feature& feature) {
     const auto* circle =

@@ -46,12 +46,11 @@ FittedEllipse EllipseModel::Geometry() const {
           pi * std::sqrt(2 * (major_ * major_ + minor_ * minor_))};
 }
 
-EllipseModel EllipseModelFromAxes(PointFloat centre, PointFloat onMajorAxis,
-                                  PointFloat onMinorAxis) {
-  const PointDouble origin = ToDouble(centre), major = ToDouble(onMajorAxis) - origin;
+EllipseModel EllipseModelFromAxes(PointFloat centre, PointFloat majorEnd, PointFloat minorEnd) {
+  const PointDouble origin = ToDouble(centre), major = ToDouble(majorEnd) - origin;
   const double length = PointLength(major);
   return {origin, length > 0 ? major / length : PointDouble{1, 0}, length,
-          PointLength(ToDouble(onMinorAxis) - origin)};
+          PointLength(ToDouble(minorEnd) - origin)};
 }
 
 std::optional<EllipseModel> ConicToEllipseModel(const Conic& conic) {

@@ -29,8 +29,7 @@ class EllipseModel {
   double major_, minor_, focus_;    // from the centre
 };
 
-EllipseModel EllipseModelFromAxes(PointFloat centre, PointFloat onMajorAxis,
-                                  PointFloat onMinorAxis);
+EllipseModel EllipseModelFromAxes(PointFloat centre, PointFloat majorEnd, PointFloat minorEnd);
 
 // a x^2 + b x y + c y^2 + d x + e y + f = 0
 struct Conic {

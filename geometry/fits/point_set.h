@@ -62,7 +62,7 @@ inline bool AreFinitePoints(std::span<const PointFloat> points) {
   return std::ranges::all_of(points, IsFinitePoint);
 }
 
-// Moves points to their centroid and scales them to the square from -1 to 1.
+// Moves the centroid of points to the origin and scales them to the square from -1 to 1.
 struct UnitFrame {
   PointDouble origin;
   double scale = 0;

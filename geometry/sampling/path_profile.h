@@ -19,11 +19,12 @@
 inline constexpr uint32_t kOutsideSum = 0xFFFFFFFF;
 inline constexpr float kOutsideValue = -1;
 
-// Values are signed numbers in two's complement; the samples of a float image lose their fraction.
+// Signed numbers in two's complement, for which the samples of a float image lose their fraction.
 Status ExtractPathProfileU32(const GRImage_struct* image, std::vector<uint32_t>& profile,
                              std::span<const PointFloat> path, uint32_t interpolation,
                              uint64_t width, uint32_t gap, const ImageCalibrationView& view,
                              bool* converted, bool median);
+// The same with fractions.
 Status ExtractPathProfileF32(const GRImage_struct* image, std::vector<float>& profile,
                              std::span<const PointFloat> path, uint32_t interpolation,
                              uint64_t width, uint32_t gap, const ImageCalibrationView& view,

@@ -139,7 +139,7 @@ void PixelPairs::SumQuadrilateral(const PointFloat* corners, int height,
   const bool isInside = std::all_of(corners, corners + 4, [&](PointFloat p) {  // with room to round
     return p.x >= 1 && p.y >= 1 && p.x <= float(width_ - 3) && p.y <= float(height_ - 3);
   });
-  // Where a search runs up to a border, only the last block has to look after it.
+  // Where a search runs up to a border, only the blocks that reach it have to look after it.
   const int together = isInside ? width : kBlock;
   for (int first = 0; first < width; first += together) {
     const int end = std::min(first + together, width);
