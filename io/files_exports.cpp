@@ -33,7 +33,7 @@ int ReadWith(Reader reader, uint32_t id, GRImage_struct* image, const char* file
   return 1;
 }
 
-// A group name that the single-byte encoding cannot hold stays as it was stored.
+// If the single-byte encoding cannot hold a group name, all names stay as they were stored.
 Status ReadWithSingleByteTexts(GRImage_struct* image, const char* fileName, Palette* palette) {
   SetEncoding(StringEncoding::kSingleByte);
   ThrowIfError(ReadImageAndLumenoInfo(image, fileName, palette));

@@ -1,6 +1,7 @@
 #include "io/browser/thumbnail.h"
 
 #include <bit>
+#include <vector>
 
 #include "operators/statistics/pixel_range.h"
 #include "platform/services/images/colour.h"
@@ -10,8 +11,8 @@ namespace {
 
 constexpr int kWeightBits = 10, kWhole = 1 << kWeightBits;
 
-// To 8 bits, rounded.
-uint32_t Reduced(int value, int bitDepth) {
+// Rounded if it has more.
+uint32_t InEightBits(int value, int bitDepth) {
   if (value < 0) return 0;
   if (value >> bitDepth) return 255;
   if (bitDepth <= 8) return value << (8 - bitDepth);
@@ -37,14 +38,14 @@ class ThumbnailColours {
     return (*this)(Saturate<uint8_t>(value * scale_ + offset_));
   }
   uint32_t operator()(int value) const {
-    return bitDepth_ ? (*this)(uint8_t(Reduced(value, bitDepth_))) : (*this)(float(value));
+    return bitDepth_ ? (*this)(uint8_t(InEightBits(value, bitDepth_))) : (*this)(float(value));
   }
   uint32_t operator()(RGB_struct pixel) const { return std::bit_cast<uint32_t>(pixel) & 0xFFFFFF; }
   uint32_t operator()(HSL_struct pixel) const { return (*this)(ConvertHSLtoRGB(pixel)); }
   uint32_t operator()(RGBU64_struct pixel) const {
     const int bits = bitDepth_ ? bitDepth_ : 16;
-    return Reduced(pixel.red, bits) << 16 | Reduced(pixel.green, bits) << 8 |
-           Reduced(pixel.blue, bits);
+    return InEightBits(pixel.red, bits) << 16 | InEightBits(pixel.green, bits) << 8 |
+           InEightBits(pixel.blue, bits);
   }
 
  private:

@@ -25,7 +25,7 @@ class Reader {
   virtual ~Reader() = default;
   virtual const Description& description() const = 0;
   virtual uint32_t PictureType() const = 0;
-  // Decodes a frame, and the next call hands it out.
+  // Decodes the frame that GetPicture then hands out.
   virtual void Seek(uint32_t frame) = 0;
   virtual void GetPicture(const ImageInfo& picture) = 0;
   virtual std::vector<uint8_t> DataOf(uint32_t frame) const = 0;

@@ -1,4 +1,5 @@
-// Frames are found through the file's index and never by timestamps, which AVI files often lack.
+// Frames are found through the file's index, whose "timestamps" count frames, and never by those of
+// packets, which AVI files often lack.
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -169,8 +170,8 @@ class AviReader final : public Reader {
     return packet;
   }
 
-  // An indexed movie has its colours at the end of its header, where FFmpeg may have added a mark
-  // for rows that run upwards.
+  // A movie with a palette has it at the end of its header, where FFmpeg may have added a mark for
+  // rows that run upwards.
   void AttachPalette(AVPacket* packet) const {
     const int bits = decoder_->bits_per_coded_sample;
     if (decoder_->pix_fmt != AV_PIX_FMT_PAL8 || bits < 1 || bits > 8) return;

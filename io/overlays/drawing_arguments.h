@@ -10,7 +10,7 @@
 // Null is the empty text.
 inline std::string_view TextOf(const char* text) { return text ? text : ""; }
 
-// From the environment's 0x00RRGGBB.
+// From 0x00RRGGBB, as the environment and SetOverlayColorInfo_struct have it.
 inline RGB_struct HostColour(uint32_t colour) { return std::bit_cast<RGB_struct>(colour); }
 
 // From any record of options that has these flags.

@@ -47,8 +47,8 @@ Paths AskForPaths(const char* folder, const char* patterns, const char* fileType
   return LoadImageDialog(request);
 }
 
-Paths AskForHost(GWHandle title, uint32_t label, GWHandle folder, GWHandle typePatterns,
-                 GWHandle patterns, bool multiple, uint8_t* cancelled) {
+Paths AskForPaths(GWHandle title, uint32_t label, GWHandle folder, GWHandle typePatterns,
+                  GWHandle patterns, bool multiple, uint8_t* cancelled) {
   LoadDialogRequest request{std::string(HostString(title)), LabelAt(label),
                             std::string(HostString(folder)), std::string(HostString(patterns)),
                             multiple};
@@ -62,18 +62,18 @@ Paths AskForHost(GWHandle title, uint32_t label, GWHandle folder, GWHandle typeP
 
 std::string FirstOf(const Paths& paths) { return paths.empty() ? "" : paths.front(); }
 
-void AskHostForOne(GWHandle title, uint32_t label, GWHandle folder, GWHandle typePatterns,
+void AskForOneFile(GWHandle title, uint32_t label, GWHandle folder, GWHandle typePatterns,
                    GWHandle patterns, GWHandle path, GWHandle fileName, uint8_t* cancelled) {
   const std::filesystem::path chosen = FirstOf(
-      AskForHost(title, label, folder, typePatterns, patterns, /*multiple=*/false, cancelled));
+      AskForPaths(title, label, folder, typePatterns, patterns, /*multiple=*/false, cancelled));
   CZRGWArray<char>(path)->Assign(chosen.native());
   CZRGWArray<char>(fileName)->Assign(chosen.filename().native());
 }
 
-void AskHostForMany(GWHandle title, uint32_t label, GWHandle folder, GWHandle typePatterns,
-                    GWHandle patterns, GWHandle paths, GWHandle firstPath, uint8_t* cancelled) {
+void AskForFiles(GWHandle title, uint32_t label, GWHandle folder, GWHandle typePatterns,
+                 GWHandle patterns, GWHandle paths, GWHandle firstPath, uint8_t* cancelled) {
   const Paths chosen =
-      AskForHost(title, label, folder, typePatterns, patterns, /*multiple=*/true, cancelled);
+      AskForPaths(title, label, folder, typePatterns, patterns, /*multiple=*/true, cancelled);
   const CZRGWArray<TypedArray1D<char>> list(paths);
   list->Resize(chosen.size());
   for (size_t i = 0; i < chosen.size(); ++i) (*list)[i].Assign(chosen[i]);
@@ -146,7 +146,7 @@ extern "C" void GW_LoadImageDialog(GWHandle title, uint32_t label, GWHandle fold
                                    GWHandle path, GWHandle fileName, uint8_t* cancelled,
                                    GW_Error_struct* error) {
   GWCall(40297, error, {}, [&] {
-    AskHostForOne(title, label, folder, typePatterns, patterns, path, fileName, cancelled);
+    AskForOneFile(title, label, folder, typePatterns, patterns, path, fileName, cancelled);
   });
 }
 
@@ -155,7 +155,7 @@ extern "C" void Priv_GW_LoadImageDialog(GWHandle title, uint32_t label, GWHandle
                                         GWHandle path, GWHandle fileName, uint8_t* cancelled,
                                         GW_Error_struct* error) {
   GWCall(40297, error, {}, [&] {
-    AskHostForOne(title, label, folder, typePatterns, patterns, path, fileName, cancelled);
+    AskForOneFile(title, label, folder, typePatterns, patterns, path, fileName, cancelled);
   });
 }
 
@@ -164,7 +164,7 @@ extern "C" void Priv_GW_LoadImageDialogByOrdinal(GWHandle title, uint32_t label,
                                                  GWHandle, GWHandle path, GWHandle fileName,
                                                  uint8_t* cancelled, GW_Error_struct* error) {
   GWCall(40297, error, {}, [&] {
-    AskHostForOne(title, label, folder, typePatterns, patterns, path, fileName, cancelled);
+    AskForOneFile(title, label, folder, typePatterns, patterns, path, fileName, cancelled);
   });
 }
 
@@ -173,7 +173,7 @@ extern "C" void GW_LoadImageDialog2(GWHandle title, uint32_t label, GWHandle fol
                                     GWHandle paths, GWHandle firstPath, uint8_t* cancelled,
                                     GW_Error_struct* error) {
   GWCall(40297, error, {}, [&] {
-    AskHostForMany(title, label, folder, typePatterns, patterns, paths, firstPath, cancelled);
+    AskForFiles(title, label, folder, typePatterns, patterns, paths, firstPath, cancelled);
   });
 }
 
@@ -182,7 +182,7 @@ extern "C" void Priv_GW_LoadImageDialog2(GWHandle title, uint32_t label, GWHandl
                                          GWHandle paths, GWHandle firstPath, uint8_t* cancelled,
                                          GW_Error_struct* error) {
   GWCall(40297, error, {}, [&] {
-    AskHostForMany(title, label, folder, typePatterns, patterns, paths, firstPath, cancelled);
+    AskForFiles(title, label, folder, typePatterns, patterns, paths, firstPath, cancelled);
   });
 }
 
@@ -190,6 +190,6 @@ extern "C" void LID2(GWHandle title, uint32_t label, GWHandle folder, GWHandle t
                      GWHandle patterns, void*, GWHandle, GWHandle paths, GWHandle firstPath,
                      uint8_t* cancelled, GW_Error_struct* error) {
   GWCall(40297, error, {}, [&] {
-    AskHostForMany(title, label, folder, typePatterns, patterns, paths, firstPath, cancelled);
+    AskForFiles(title, label, folder, typePatterns, patterns, paths, firstPath, cancelled);
   });
 }

@@ -20,7 +20,7 @@ void Visit(int32_t window, bool set, FunctionRef<void(Window&)> body) {
 }
 
 template <class Field, class Record>
-void Exchange(Field& field, Record* record, bool set) {
+void Transfer(Field& field, Record* record, bool set) {
   ThrowUnless(record, kNullPointer);
   if (set) {
     field = *record;
@@ -30,7 +30,7 @@ void Exchange(Field& field, Record* record, bool set) {
 }
 
 // `x` and `y` may be one variable, which then tells the factor of x.
-void ExchangeZoom(int32_t window, float& x, float& y, Point_struct* centre, uint32_t& toFit,
+void TransferZoom(int32_t window, float& x, float& y, Point_struct* centre, uint32_t& toFit,
                   bool set) {
   Visit(window, set, [&](Window& w) {
     ThrowUnless(centre, kNullPointer);
@@ -92,7 +92,7 @@ extern "C" void GW_WindShow(int32_t window, uint32_t set, uint32_t visible, uint
 extern "C" void GW_WindMove(int32_t window, Point_struct* position, uint32_t set,
                             GW_Error_struct* error) {
   GWCall(247, error, {}, [&] {
-    Visit(window, set, [&](Window& w) { Exchange(w.frame.position, position, set); });
+    Visit(window, set, [&](Window& w) { Transfer(w.frame.position, position, set); });
   });
 }
 
@@ -103,7 +103,7 @@ extern "C" void GW_WindSize(int32_t window, int32_t size[2], uint32_t* scrollBar
       if (set) Resize(w, {size[0], size[1]});
       size[0] = w.frame.size.width;
       size[1] = w.frame.size.height;
-      Exchange(w.showScrollBars, scrollBars, set);
+      Transfer(w.showScrollBars, scrollBars, set);
     });
   });
 }
@@ -113,7 +113,7 @@ extern "C" void GW_WindXYZoom(int32_t window, int32_t zoom[2], Point_struct* cen
   GWCall(238, error, {NotNull(zoom)}, [&] {
     float x = float(zoom[0]), y = float(zoom[1]);
     uint32_t toFit = 0;
-    ExchangeZoom(window, x, y, centre, toFit, set);
+    TransferZoom(window, x, y, centre, toFit, set);
     zoom[0] = Saturate<int32_t>(x + 0.5);
     zoom[1] = Saturate<int32_t>(y + 0.5);
   });
@@ -124,7 +124,7 @@ extern "C" void GW_WindZoom(int32_t window, int32_t* zoom, Point_struct* centre,
   GWCall(208, error, {NotNull(zoom)}, [&] {
     float factor = float(*zoom);
     uint32_t toFit = 0;
-    ExchangeZoom(window, factor, factor, centre, toFit, set);
+    TransferZoom(window, factor, factor, centre, toFit, set);
     *zoom = Saturate<int32_t>(factor);
   });
 }
@@ -132,21 +132,21 @@ extern "C" void GW_WindZoom(int32_t window, int32_t* zoom, Point_struct* centre,
 extern "C" void GW_WindZoom3(int32_t window, float* zoom, Point_struct* centre, uint32_t* zoomToFit,
                              uint32_t set, GW_Error_struct* error) {
   GWCall(208, error, {NotNull(zoom, zoomToFit)},
-         [&] { ExchangeZoom(window, *zoom, *zoom, centre, *zoomToFit, set); });
+         [&] { TransferZoom(window, *zoom, *zoom, centre, *zoomToFit, set); });
 }
 
 extern "C" void GW_WindZoom2(int32_t window, float* zoom, Point_struct* centre, uint32_t set,
                              GW_Error_struct* error) {
   GWCall(208, error, {NotNull(zoom)}, [&] {
     uint32_t toFit = 0;
-    ExchangeZoom(window, *zoom, *zoom, centre, toFit, set);
+    TransferZoom(window, *zoom, *zoom, centre, toFit, set);
   });
 }
 
 extern "C" void GW_WindGrid(Point_struct* grid, uint32_t set, GW_Error_struct* error) {
   GWCall(237, error, {}, [&] {
     for (int window = 0; window < (set ? kWindowCount : 1); ++window)
-      Visit(window, set, [&](Window& w) { Exchange(w.grid, grid, set); });
+      Visit(window, set, [&](Window& w) { Transfer(w.grid, grid, set); });
   });
 }
 
@@ -157,9 +157,9 @@ extern "C" void GW_WindBackground(int32_t window, uint32_t set, uint32_t* fillSt
     ThrowUnless(!set || *fillStyle < std::size(kFillStyles), kBadFillStyle);
     Visit(window, set, [&](Window& w) {
       if (set) w.fillStyle = kFillStyles[*fillStyle];
-      Exchange(w.hatchStyle, hatchStyle, set);
-      Exchange(w.fillColour, fill, set);
-      Exchange(w.backgroundColour, background, set);
+      Transfer(w.hatchStyle, hatchStyle, set);
+      Transfer(w.fillColour, fill, set);
+      Transfer(w.backgroundColour, background, set);
       const uint32_t* style = std::ranges::find(kFillStyles, w.fillStyle);
       ThrowUnless(style != std::end(kFillStyles), kBadFillStyle);
       *fillStyle = uint32_t(style - kFillStyles);
@@ -170,13 +170,13 @@ extern "C" void GW_WindBackground(int32_t window, uint32_t set, uint32_t* fillSt
 extern "C" void GW_WindDisplayMapping(int32_t window, uint32_t set, DisplayMapping* mapping,
                                       GW_Error_struct* error) {
   GWCall(40169, error, {},
-         [&] { Visit(window, set, [&](Window& w) { Exchange(w.mapping, mapping, set); }); });
+         [&] { Visit(window, set, [&](Window& w) { Transfer(w.mapping, mapping, set); }); });
 }
 
 extern "C" void GW_WindNonTearing(int32_t window, uint32_t set, uint32_t* nonTearing,
                                   GW_Error_struct* error) {
   GWCall(40232, error, {},
-         [&] { Visit(window, set, [&](Window& w) { Exchange(w.nonTearing, nonTearing, set); }); });
+         [&] { Visit(window, set, [&](Window& w) { Transfer(w.nonTearing, nonTearing, set); }); });
 }
 
 extern "C" void GW_WindGetROI(int32_t window, GW_ROI* roi, GW_Error_struct* error) {
@@ -227,13 +227,13 @@ extern "C" void GW_WindToolsClose(GW_Error_struct* error) {
 
 extern "C" void GW_WindToolsMove(Point_struct* position, uint32_t set, GW_Error_struct* error) {
   GWCall(242, error, {},
-         [&] { ChangeTools([&](ToolWindow& t) { Exchange(t.frame.position, position, set); }); });
+         [&] { ChangeTools([&](ToolWindow& t) { Transfer(t.frame.position, position, set); }); });
 }
 
 extern "C" void GW_WindToolsSelect(uint32_t* tool, uint32_t set, GW_Error_struct* error) {
   GWCall(203, error, {NotNull(tool)}, [&] {
     if (set) CheckedTool(*tool);
-    ChangeTools([&](ToolWindow& t) { Exchange(t.tool, tool, set); });
+    ChangeTools([&](ToolWindow& t) { Transfer(t.tool, tool, set); });
   });
 }
 
@@ -242,8 +242,8 @@ extern "C" void GW_WindToolsSelect_v2(uint32_t* tool, uint32_t* sensitive, uint3
   GWCall(203, error, {NotNull(tool, sensitive)}, [&] {
     if (set) CheckedTool(*tool);
     ChangeTools([&](ToolWindow& t) {
-      Exchange(t.tool, tool, set);
-      Exchange(t.contextSensitive, sensitive, set);
+      Transfer(t.tool, tool, set);
+      Transfer(t.contextSensitive, sensitive, set);
     });
   });
 }

@@ -93,8 +93,8 @@ int Train(const GRImage_struct* image, Session* set, int32_t index, const char* 
   return CCall(1079, {Read(image), Given(set), Changing(set)}, train, name);
 }
 
-int TrainAsSet(Session* set, const GRImage_struct* image, const char* text, int32_t index,
-               const ROI_struct* roi, const char* name = __builtin_FUNCTION()) {
+int TrainWithOwnSettings(Session* set, const GRImage_struct* image, const char* text, int32_t index,
+                         const ROI_struct* roi, const char* name = __builtin_FUNCTION()) {
   const auto train = [&] { TrainFromImage(*set, image, roi, kTopsInwards, text, OneOrAll(index)); };
   return OrdinalCall({Read(image), Given(set), Changing(set)}, train, name);
 }
@@ -189,13 +189,13 @@ extern "C" int ovraTrainChars2(const GRImage_struct* image, CharSet_struct* set,
 
 extern "C" int Ord_2082(CharSet_struct* set, const GRImage_struct* image, const char* text,
                         int32_t index, const ROI_struct* roi) {
-  return TrainAsSet(set, image, text, index, roi);
+  return TrainWithOwnSettings(set, image, text, index, roi);
 }
 
 extern "C" int Ord_3003(CharSet_struct* set, const GRImage_struct* image, const char* text,
                         int32_t index, const ROI_struct* roi) {
   SetThreadCore(ThreadTag::kC);
-  return TrainAsSet(set, image, text, index, roi);
+  return TrainWithOwnSettings(set, image, text, index, roi);
 }
 
 extern "C" int32_t* ovraVerifyText(const GRImage_struct* image, CharSet_struct* set,

@@ -55,8 +55,8 @@ struct Call {
   void Run(FunctionRef<void(Session&, const GRImage_struct*, const ROI_struct*, GRImage_struct*)>
                work) const {
     Session* set = SessionOf(session);
-    const auto run = [&](auto* source, auto* ink) {
-      work(*set, source, AutoROI::OrEmpty(roi), ink);
+    const auto run = [&](auto* source, auto* mask) {
+      work(*set, source, AutoROI::OrEmpty(roi), mask);
     };
     GWCall(id, error, {Read(image), WriteIfGiven(thresholded), Changing(set)}, run, name);
   }
