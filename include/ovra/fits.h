@@ -57,7 +57,8 @@ typedef struct CircleFitReport {
 } CircleFitReport;
 
 /* The least-squares circle of 3 or more points that are not on one line. A failed fit sets the
- * radius to 0 and writes nothing else. The outputs of ovraBestCircle may be NULL. */
+ * radius to 0 and writes nothing else; for fewer points ovraFitCircle does not even write that. The
+ * outputs of ovraBestCircle may be NULL. */
 OVRA_API int ovraFitCircle(const PointFloat* points, int32_t count, CircleFitBasicReport* report);
 OVRA_API int ovraBestCircle(const PointFloat* points, int32_t count, PointFloat* centre,
                             double* radius);

@@ -26,8 +26,9 @@ typedef struct FlatFieldCorrectionOptions {
  *
  * The flat field shows an evenly lit, plain scene and `dark`, which may be NULL, no light at all.
  * Both have the source's type and size. K is the scale times the middle one of the distinct values
- * of flatField - dark (the lower of two), or by row times their mean. As the result is truncated,
- * the flat field itself comes out as K or K - 1. Pixels outside the region are copied.
+ * of flatField - dark (the lower if there are two, else the upper of two middle ones), or by row
+ * times their mean. As the result is truncated, the flat field itself comes out as K or K - 1.
+ * Pixels outside the region are copied.
  *
  * Threads may share a flat field. */
 OVRA_API int ovraFlatFieldCorrection(const GRImage_struct* source, GRImage_struct* destination,
@@ -63,7 +64,7 @@ typedef struct FlatFieldRejectionOptions_struct {
   int32_t method;           /* FlatFieldRejectionMethod_enum */
   int32_t preliminaryOrder; /* method 0; limited to 1 or 2 */
   int32_t windowWidth, windowHeight;
-  double deviationFactor; /* this and the window: methods 1 and 2 */
+  double deviationFactor; /* 0 to 1; acts in method 2 alone, the window also in method 1 */
 } FlatFieldRejectionOptions_struct;
 
 /* Makes a flat field without a reference shot: fits a polynomial to the source, which has at least

@@ -141,7 +141,8 @@ typedef struct GeometricMatchResult_struct {
   PointFloat corners[4];    /* the template's top left, top right, bottom right and bottom left */
   int32_t contrastReversed; /* comes with the correlation score */
   float occlusion;          /* percent of the template's edge that was not found */
-  /* How near the template's edges lie to the image's; in mode 2 only if `scoreMode` takes it. */
+  /* How near the template's edges lie to the image's; 0 at a `searchMode` of 2, unless `scoreMode`
+   * takes it. */
   float edgeFitScore;
   float edgeProximityScore; /* how near the image's edges lie to the template's */
   float correlationScore;   /* of the grey values, without its sign */

@@ -78,7 +78,7 @@ typedef struct TextReadOptions {
    * several bytes, and a leading space reads the character as a space. The gaps between words do
    * not count: "EXP 26" has five characters. */
   OcrText validCharacters[OVRA_OCR_POSITIONS];
-  int32_t validCount; /* positions in use, and the most characters read; 0 is none [0] */
+  int32_t validCount; /* positions in use, and the most characters read; 0 is no limit [0] */
   char substitution;  /* for what is not recognised; neither 0 nor 255 ['?'] */
   /* 1 adds a term for the overall shape to the distance [0]. Under the coarse mode a fifth of clean
    * characters then stays unrecognised. */
@@ -149,7 +149,7 @@ typedef struct CharSpacingOptions2 {
    * misread. Where a whole row touches, two thirds of the digits and 40 % of the letters come out
    * right. [0] */
   uint32_t shortestCut;
-  uint32_t spaceGap; /* a wider gap between two characters becomes a space; 0: every gap [65536] */
+  uint32_t spaceGap; /* a gap of so many columns or more becomes a space; 0: every gap [65536] */
 } CharSpacingOptions2;
 
 /* Corners run clockwise from the character's top left and lie in the image. The thresholds are the

@@ -40,8 +40,8 @@ typedef struct OverlayArc_struct {
 OVRA_API int ovraOverlayArc(GRImage_struct* image, const OverlayArc_struct* arc,
                             const RGB_struct* colour, uint32_t mode, const char* group);
 
-/* A point is one pixel, unless its symbol is this one: then it is the cells of a bitmap that are
- * not 0, centred on it. */
+/* A point is one pixel or, with OVRA_POINT_AS_BITMAP, the cells of a bitmap that are not 0, centred
+ * on it. */
 enum { OVRA_POINT_AS_PIXEL = 0, OVRA_POINT_AS_BITMAP = 2 };
 typedef struct PointSymbolBitmap_struct {
   uint32_t columns, rows;

@@ -158,7 +158,7 @@ typedef enum PresetOperation_enum {
  * matches; ovraGetTemplateInformation3 lists the options that were set.
  *   (0, 0) parts may overlap and be partly hidden      (1, 0) precise, with sub-pixel refinement
  *   (0, 1) option 102, which has no effect there       (1, 1) fast
- *   (0, 2) an automatic size of the rotation cache     (1, 2) fastest; see option 116 for gradients
+ *   (0, 2) keeps up to 100 MiB of turned samples       (1, 2) fastest; see option 116 for gradients
  *   (0, 3) sets the options of (1, 2), and all other presets are ignored. Sample matches are then
  *          reported half a pixel further right and down, and GW_MatchPattern4 refuses gradients. */
 OVRA_API int ovraSetPresetMatchOptions(GRImage_struct* image, uint32_t operation,
