@@ -45,7 +45,7 @@ class Reader {
     if (found_.characters.size() > limit_) found_.characters.resize(limit_);
   }
 
-  // None when there are too many blobs or pieces.
+  // None when there are too many blobs or pieces, those of the lines above included.
   std::optional<std::vector<Segment>> CutShortest(Line& line) const {
     SpacingSettings anyWidth = settings_;
     anyWidth.maxWidth = kNoLimit;

@@ -40,7 +40,7 @@ void TrainFromImage(Session& session, const GRImage_struct* image, const ROI_str
 
   const TextRegion region = TextRegion::Of(image, roi, orientation);
   Page page(region, session.settings, nullptr);
-  const ValidCharacters anything;  // the set's own would limit the sample to their number
+  const ValidCharacters anything;  // the set's own are for the text that is read
   const FoundText found = FindCharacters(
       session, page, {anything, /*limit=*/0, /*firstGeneration=*/true}, /*classify=*/false);
   if (index) {

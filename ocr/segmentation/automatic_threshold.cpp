@@ -143,7 +143,7 @@ int ThresholdByShare(GreyPlane pixels, const SampledHistogram& histogram,
                                  : BrightThresholdByShare(pixels, classes, settings);
 }
 
-// Near the middle between the histogram's ends.
+// Within some levels of three eighths of the way from the ink's end of the histogram to the other.
 int ThresholdByHistogramTails(const SampledHistogram& histogram,
                               const ThresholdSettings& settings) {
   if (histogram.total < kFewestSamples) return 128;
@@ -155,13 +155,13 @@ int ThresholdByHistogramTails(const SampledHistogram& histogram,
   const int top = tails.Down(upper, outliers, lower), bottom = tails.Up(lower, outliers, upper);
   const int span = std::abs(top - bottom + 1), inwards = (span >> 1) - (span >> 3);
   if (settings.darkCharacters) {
-    const int middle = bottom + inwards;
-    const int level = tails.Up(lower, ink, std::min(middle + (wide ? 15 : 10), upper)) - 1;
-    return std::min(std::max({level, middle - (wide ? 17 : 12), lower}), 255);
+    const int aim = bottom + inwards;
+    const int level = tails.Up(lower, ink, std::min(aim + (wide ? 15 : 10), upper)) - 1;
+    return std::min(std::max({level, aim - (wide ? 17 : 12), lower}), 255);
   }
-  const int middle = top - inwards;
-  const int level = tails.Down(upper, ink, std::max(middle - (wide ? 18 : 15), lower));
-  return std::max(std::min(level, middle + (wide ? 15 : 12)), 0);
+  const int aim = top - inwards;
+  const int level = tails.Down(upper, ink, std::max(aim - (wide ? 18 : 15), lower));
+  return std::max(std::min(level, aim + (wide ? 15 : 12)), 0);
 }
 
 // From the ink's end of the histogram to its usual share, but hardly beyond the middle.
@@ -300,7 +300,7 @@ std::optional<GreyRange> BarePaperInUnevenLight(GreyPlane pixels, bool darkChara
             rows = std::clamp(pixels.height / kTileSide, 1, kMostTiles), count = columns * rows;
   std::vector<GreyRange> papers;
   for (int i = 0; i < count; ++i) {
-    const int tile = (i + count / 2) % count;  // first the middle, where print is likely
+    const int tile = (i + count / 2) % count;  // from halfway on, where print is likely
     const int x = tile % columns, y = tile / columns;
     const int left = pixels.width * x / columns, right = pixels.width * (x + 1) / columns;
     const int top = pixels.height * y / rows, bottom = pixels.height * (y + 1) / rows;

@@ -8,7 +8,7 @@ namespace {
 
 using Lumeno::PropertyExchange;
 
-constexpr size_t kSettingsSize = 66496;
+constexpr size_t kSettingsSize = 66496;  // the last 40 bytes are reserved, and 0
 // What a character counts as beside its pixels; the 11 bytes that it does not fill end the block.
 constexpr int32_t kCountedRecordSize = 552;
 constexpr size_t kNoteSize = 64;

@@ -18,7 +18,7 @@ void CheckFields(const GRImage_struct* frame, const GRImage_struct* even,
     ThrowUnless(!field || field->type == frame->type, kTypesDiffer);
 }
 
-// Both run through the frame once.
+// Like Separate, runs through the frame once.
 template <class T>
 void Combine(Plane<const T> even, Plane<const T> odd, Plane<T> frame) {
   ParallelRows(frame.height, 2 * sizeof(T) * frame.width, [&](int begin, int end) {

@@ -79,7 +79,8 @@ void Equalize(const PixelOperationRecord& record, const HistogramReport& report,
 
   const bool isFloat = record.firstType == OVRA_IMAGE_FLOAT;
   Classes classes{report.start, report.width, Saturate<int>(report.histogram.size() - 1)};
-  // Where classes are narrower than 1, the histogram counts an integer v in that of v + 0.5.
+  // The histogram counts an integer v in the class of v + 0.5. Only classes narrower than 1 follow
+  // that here.
   if (!isFloat && classes.width < 1) classes.start -= 0.5f;
   const std::vector<float> rises =
       RisesOf(report.histogram, classes.Of(input.minimum), classes.Of(input.maximum),

@@ -49,7 +49,7 @@ constexpr bool OperationTakesTwoImages(PixelOperation operation) {
   return operation == PixelOperation::kAbsoluteDifference;
 }
 
-// Both are for operations that have the two forms.
+// An operation that has only one form may become its neighbour.
 constexpr PixelOperation ImageForm(PixelOperation operation) {
   return PixelOperation(uint32_t(operation) - !OperationTakesTwoImages(operation));
 }

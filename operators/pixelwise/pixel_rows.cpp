@@ -35,7 +35,7 @@ void MergeFourthChannel(const PixelOperationRecord& block) {
       FirstOf<Pixel>(block), SecondOf<Pixel>(block));
 }
 
-// Memory for a few rows, or a part of one, that stands in for an operand of a block.
+// Memory for a few rows, or a part of one, in place of a block's operand or destination.
 class Strip {
  public:
   void Fill(uint64_t pixel, int pixelBytes, int count) {
