@@ -54,7 +54,8 @@ OVRA_API int ovraDivideConstant(GRImage_struct* destination, const GRImage_struc
                                 PixelValue value);
 
 /* The same with a RoundingMode_enum. It counts for two U8, I16, U16 or RGB32 images of one type and
- * for a U8, I16 or U16 image and a value; other integer quotients are always truncated. */
+ * for a U8, I16 or U16 image and a value; other integer quotients are always truncated. To the
+ * nearest, a `value` beyond the type's range counts as its end. */
 OVRA_API int ovraDivide2(GRImage_struct* destination, const GRImage_struct* first,
                          const GRImage_struct* second, uint32_t rounding);
 OVRA_API int ovraDivideConstant2(GRImage_struct* destination, const GRImage_struct* source,

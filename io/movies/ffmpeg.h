@@ -31,7 +31,7 @@ inline constexpr char kNoteKey[] = "comment";
 inline constexpr char kNoteFormat[] = "image type %u, bit depth %u, frame data %u";
 
 // Where memory is short, FFmpeg may give another reason, or go on without a part of the picture,
-// and only errno tells, which opening, decoding and writing set to 0 first.
+// and only errno tells. What calls FFmpeg for the library sets it to 0 first.
 inline void CheckMemory() { ThrowUnless(errno != ENOMEM, kOutOfMemory); }
 
 inline int Checked(int result, Status failure) {

@@ -95,6 +95,7 @@ class AviReader final : public Reader {
   }
 
   void GetPicture(const ImageInfo& picture) override {
+    errno = 0;
     const AVPixelFormat format = PixelFormatOf(pictureType_);
     if (shown_->format == format && shown_->width == picture.width &&
         shown_->height == picture.height)
@@ -110,6 +111,7 @@ class AviReader final : public Reader {
   }
 
   std::vector<uint8_t> DataOf(uint32_t frame) const override {
+    errno = 0;
     const auto chunk = std::ranges::lower_bound(dataChunks_, int64_t{frame}, {}, &Chunk::frame);
     if (description_.dataSize == 0 || chunk == dataChunks_.end() || chunk->frame != frame)
       return {};
