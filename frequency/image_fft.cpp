@@ -31,8 +31,8 @@ class Batches {
   Batch* get() const { return reused_ ? reused_.get() : reinterpret_cast<Batch*>(mapped_.data()); }
 
  private:
-  // The heap keeps a freed block up to about this size. Larger ones come afresh from the system on
-  // each call, where huge pages are much cheaper.
+  // The heap keeps a freed block up to about this size. Larger ones are mapped as those of images
+  // are, since huge pages are much cheaper.
   static constexpr size_t kLargestReused = size_t{31} << 20;
 
   std::unique_ptr<Batch[]> reused_;

@@ -246,6 +246,20 @@ TEST(FileCodecs, ReadsTheTiffFilesOfOtherPrograms) {
   ASSERT_EQ(read(tiff), kSuccess);
   EXPECT_EQ(readWithHeight(16), kBadFileFormat) << "but not too short";
 
+  // The decoder stops before the last pixels of such a strip.
+  constexpr int kWidth = 30'000, kHeight = 150;
+  Bytes tooLong(kWidth * (kHeight + 1), 9);
+  tiff = create(kWidth, kHeight, 8, 1, PHOTOMETRIC_MINISBLACK);
+  TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_ADOBE_DEFLATE);
+  TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, kHeight);
+  TIFFWriteEncodedStrip(tiff, 0, tooLong.data(), tooLong.size());
+  const auto other = [] {
+    return GeneratedImage<PixelU8>(kWidth, kHeight, [](int, int) { return 77; });
+  };
+  { const TestImage disposedOf[] = {other(), other()}; }
+  ASSERT_EQ(read(tiff), kSuccess);
+  EXPECT_EQ(std::ranges::count(AllPixels<PixelU8>(image), 77), 0) << "pixels of other images";
+
   tiff = create(1, 1, 64, 1, PHOTOMETRIC_MINISBLACK);
   TIFFWriteEncodedStrip(tiff, 0, strip, 8);
   EXPECT_EQ(read(tiff), kBadFilePixelDepth);

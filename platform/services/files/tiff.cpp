@@ -179,8 +179,10 @@ class Decoder {
     ThrowUnless(blockWidth * blockHeight - 1 < CompressedPixelLimit(input_), kBadFileFormat);
     const size_t rowBytes = (blockWidth * (planar_ ? 1 : samples_) * bits_ + 7) / 8;
     ThrowUnless(rowBytes <= CompressedPixelLimit(input_) * 8 / blockHeight, kBadFileFormat);
-    // Zero, so that no damaged strip shows old memory; untouched, so that a false size costs none.
+    // A damaged strip may leave pixels out: they must not show old memory. Fresh memory stays
+    // untouched, so that a false size costs none.
     const PixelBuffer buffer(rowBytes * blockHeight);
+    std::fill_n(buffer.data(), buffer.usedBytes(), std::byte{});
     auto* const block = reinterpret_cast<uint8_t*>(buffer.data());
     const auto read = tiled_ ? TIFFReadEncodedTile : TIFFReadEncodedStrip;
 
