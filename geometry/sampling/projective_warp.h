@@ -26,7 +26,8 @@ ClosedPolygon MakeClosedQuadrilateral(PointFloat a, PointFloat b, PointFloat c, 
 ClosedPolygon ClipPolygonToConvexPolygonD(std::span<const PointDouble> subject,
                                           std::span<const PointDouble> clip);
 
-// As a fill, leaves the pixels outside the spans as they are.
+// As a fill, leaves the pixels outside the spans as they are. Within them it is a
+// value like any other.
 inline constexpr float kKeepOutsideSpans = -1;
 
 struct ProjectiveWarpRecord {

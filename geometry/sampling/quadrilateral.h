@@ -30,8 +30,9 @@ Status ResampleQuadrilateralProfile(const GRImage_struct* source, std::vector<in
                                     const ImageCalibrationView& view = {}, bool* valid = nullptr,
                                     bool boundsTest = false);
 
-// The same grid as grey levels, row after row, with their fractions. Neither function allocates
-// once its list is long enough.
+// The same grid as grey levels, row after row. A sample has the precision of the source's type, and
+// only the mean of its colours adds a fraction. Neither function allocates once its list is long
+// enough.
 Status ResampleQuadrilateralLevels(const GRImage_struct* source, std::vector<float>& levels,
                                    const PointFloat* corners, uint32_t interpolation,
                                    uint32_t width, uint32_t height,

@@ -12,7 +12,7 @@ typedef struct GW_ClampOverlaySettings {
   GWHandle overlayGroupName;
 } GW_ClampOverlaySettings;
 
-/* As ovraClampMax2 and ovraClampMax3. */
+/* As ovraClampMax2 and ovraClampMax3, but only the outputs may be NULL. */
 OVRA_API void GW_ClampMax(const GW_GRImage_struct* image, const GW_ROI* roi,
                           const CoordinateSystem* reference, const CoordinateSystem* measurement,
                           const CurveOptions* curveOptions, const MaxClampSettings* settings,

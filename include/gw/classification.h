@@ -1,4 +1,5 @@
-/* The classifiers of ovra/classification.h and ovra/classifier_training.h. A region may be NULL. */
+/* The classifiers of ovra/classification.h and ovra/classifier_training.h. A region may be NULL,
+ * but no record of options. */
 #pragma once
 
 #include "gw/regions.h"

@@ -1,4 +1,5 @@
-/* The functions of ovra/colour_classifier.h for the sessions of gw/classification.h. */
+/* The functions of ovra/colour_classifier.h for the sessions of gw/classification.h. No record may
+ * be NULL. */
 #pragma once
 
 #include "gw/classification.h"

@@ -1,5 +1,5 @@
 /* Optical flow for the graphical environment; ovra/optical_flow.h has the rules. The velocity
- * images must exist. */
+ * images must exist, and no record may be NULL. */
 #pragma once
 
 #include "gw/regions.h"

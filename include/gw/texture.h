@@ -13,8 +13,8 @@ OVRA_API void GW_CooccurrenceMatrix(const GW_GRImage_struct* image, const GW_ROI
                                     GWHandle features, GWHandle matrix, GWHandle featureValues,
                                     GW_Error_struct* error);
 
-/* Tables of floats. A band that is not asked for stays as it is; one that is not chosen by its
- * energy becomes empty. */
+/* Tables of floats. A band that is not asked for stays as it is, but LL is filled with any band
+ * that is made from it; one that is not chosen by its energy becomes empty. */
 OVRA_API void GW_ExtractWaveletBanks(const GW_GRImage_struct* image, GWHandle ll, GWHandle lh,
                                      GWHandle hl, GWHandle hh, GWHandle llll, GWHandle lllh,
                                      GWHandle llhl, GWHandle llhh,

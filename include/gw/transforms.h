@@ -44,7 +44,8 @@ OVRA_API void GW_UnwrapImage(const GW_GRImage_struct* source, GW_GRImage_struct*
                              const GW_Annulus* annulus, uint32_t orientation, uint32_t method,
                              GW_Error_struct* error);
 
-/* As ovraExtractTetragon, with an array of at least four PointFloat or with a region. */
+/* As ovraExtractTetragon, with an array of at least four PointFloat or with a region. The options
+ * must be given. */
 OVRA_API void GW_ExtractTetragonPointArray(const GW_GRImage_struct* source,
                                            GW_GRImage_struct* destination, GWHandle corners,
                                            const ExtractTetragonOptions* options,

@@ -5,8 +5,8 @@
  * second source has the same size, and the same type or one that it holds: U8 goes with every type,
  * I16 and U16 with float, all grey ones with complex, U16 and RGB32 with RGB-U64. A source of 0 x 0
  * pixels gives a copy of the other. The result of two images carries no calibration, overlays or
- * custom data. It has the bit depth of the first or, if that has at most 8 bits, as a mask has, of
- * the second.
+ * custom data, but a complex one has those of its first complex source. It has the bit depth of the
+ * first or, if that has at most 8 bits, as a mask has, of the second.
  *
  * Integer results are limited to the range of their type. Colours are computed channel by channel;
  * a grey second source counts for all three. The fourth channel is the first source's, except that
@@ -47,7 +47,7 @@ OVRA_API int ovraMultiplyConstant(GRImage_struct* destination, const GRImage_str
 
 /* first / second, truncated. Dividing by a pixel of 0 gives the end of the range (float: infinity)
  * on the side of the dividend, and 0 / 0 is 0 (float: NaN). A `value` of 0 counts as 1, and U8
- * images ignore its sign. */
+ * images ignore its sign. In complex images either division by 0 gives NaN. */
 OVRA_API int ovraDivide(GRImage_struct* destination, const GRImage_struct* first,
                         const GRImage_struct* second);
 OVRA_API int ovraDivideConstant(GRImage_struct* destination, const GRImage_struct* source,
