@@ -107,7 +107,7 @@ void MatchShapeCore(GRImage_struct* source, const GRImage_struct* templateImage,
   }
 
   reports.Assign(matches);
-  if (matches.empty()) KeepOriginal(destination);  // an empty list is allocated for the caller
+  if (matches.empty()) KeepOriginal(destination);  // the caller's empty list is allocated last
   PrepareDestination(source, destination);
   particles.Paint(destination, LargestNumber(destination->type), numbers);
   ForgetDeepGreys(destination);

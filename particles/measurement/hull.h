@@ -20,7 +20,8 @@ class HullFinder {
  public:
   // The pixels whose centres lie in the hull of the particle's, as one run for each row.
   PixelRuns HullParticle(PixelRuns particle);
-  // The hull of the pixels' corners: from the top left, counter-clockwise on the screen.
+  // The hull of the pixels' corners, where (x, y) is the upper left one of pixel (x, y): from the
+  // top left, counter-clockwise on the screen.
   std::span<const PointDouble> CornerHull(PixelRuns particle);
 
  private:

@@ -73,7 +73,8 @@ class ContourTracer {
   int turn_;
 };
 
-// Where the contour first and last touches each side of the box: left, bottom, right, top.
+// Where the contour first and last touches each side of the box: left, bottom, right, top. For a
+// side that it misses, a guess.
 struct SideContact {
   size_t first, last;
 };

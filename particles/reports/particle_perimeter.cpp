@@ -99,6 +99,7 @@ class BoundaryWalk {
  private:
   // In pixels, by which the steps of a slanted or curved boundary lengthen the chain. The one full
   // turn that closes any boundary is no staircase, and is taken from the sharpest turns first.
+  // Square turns that are too few for the rest go too, but the slight ones still give all of it.
   double StaircaseExcess() const {
     int64_t slight = turns_[1], square = turns_[2];
     const int64_t eighthsLeft = kHeadings - 4 * turns_[4] - 3 * turns_[3];

@@ -9,7 +9,7 @@ namespace PatternMatching {
 
 struct ScoreMapTemplate {
   BoxSize size;
-  SharedImage companion, mask;
+  SharedImage companion, mask;  // the companion holds the weights; null for none
   std::vector<float> samples;
 };
 

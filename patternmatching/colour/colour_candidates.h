@@ -27,7 +27,7 @@ struct WindowSearch {
   int64_t requested;
 };
 
-// Scans a coarse grid and lets the best windows climb; `toThePixel` is for when no shape follows.
+// Scans a coarse grid and lets the best windows climb; `toThePixel` is for scores by colour alone.
 ColourCandidates FindColorCandidates(const WindowSearch& search, bool toThePixel);
 
 }  // namespace PatternMatching::Colour
