@@ -33,7 +33,7 @@ struct TemplateGradientData {
   int32_t bitCount;
   double scale;                  // from centred grey levels to the norm 1
   AutoGRImage normalised;        // float, with a mirrored border of 1
-  std::vector<float> gx, gy, r;  // row after row
+  std::vector<float> gx, gy, r;  // row after row, as of the norm 1
 };
 
 // Fills in everything at the set's points, which lie inside `image`, the image of `data`.
@@ -41,8 +41,9 @@ void FillSampleSetDerivatives(TemplateSampleSet& set, const TemplateGradientData
                               const GRImage_struct* image, bool withRotation);
 
 // The pixels at the points of a template of that size, whose centre ((w - 1) / 2, (h - 1) / 2) is
-// laid on `centre` and which is turned by `radians`: bilinear, truncated, 0 outside. They are given
-// the mean 0 and the norm 1, and the factor for that is returned.
+// laid on `centre` and which is turned by `radians`: bilinear, truncated, 0 outside and, unless the
+// template stays in its place, on the image's last row and column. They are given the mean 0 and
+// the norm 1, and the factor for that is returned.
 double SampleRotatedPointsNormalized(const GRImage_struct* image, int templateWidth,
                                      int templateHeight, PointDouble centre, double radians,
                                      std::span<const Point_struct> points, std::span<float> values);

@@ -55,12 +55,12 @@ KERNEL_INLINE uint8_t MedianOf5(uint8_t a, uint8_t b, uint8_t c, uint8_t d, uint
   return std::max(std::min(low, high), std::min(std::max(low, high), e));
 }
 
-// The sums of the steps along kStrip rings, the first of which has its points from `origin` on.
-KERNEL void AddVariations(const uint8_t* origin, std::ptrdiff_t step, const RingPoints& points,
+// The sums of the steps along kStrip rings, the first of which lies around `centre`.
+KERNEL void AddVariations(const uint8_t* centre, std::ptrdiff_t step, const RingPoints& points,
                           bool smoothed, uint16_t* variations) {
   const auto at = [&](int k) {
     const Point_struct point = points[k % kRingSize];
-    return origin + point.y * step + point.x;
+    return centre + point.y * step + point.x;
   };
   uint8_t greys[kRingSize][kStrip];
   for (int k = 0; k < kRingSize; ++k) {

@@ -28,8 +28,8 @@ class LevelPatterns {
   LevelBox box_;
 };
 
-// For one thread. Pixels outside the search area's bounds count as 0, and where the context allows
-// no partial matches, a template that leaves the bounds scores 0.
+// For one thread. Grey values and gradients outside the search area's bounds count as 0, and where
+// the context allows no partial matches, a template that leaves the bounds scores 0.
 class LevelScorer {
  public:
   explicit LevelScorer(const SearchLevel& level);

@@ -44,7 +44,8 @@ class MatchContext4 {
   int32_t candidateDivisor = 0;
   int32_t coarseAngleStep = 6;
   int32_t partialMatches = 1;
-  double minimumDistance = 20, minimumAngle = 10;  // between two matches; -1: no such test
+  // Between two matches. At -1 any counts as too near, but with both at -1 none does.
+  double minimumDistance = 20, minimumAngle = 10;
   double overlapPercentage = 20;
   double cacheMebibytes = 25;  // -1: automatic
   int32_t releaseRotationCache = 0;

@@ -64,7 +64,7 @@ struct LearntTemplate {
   SampleKind kind = SampleKind::kGreyValue;
   int width = 0, height = 0;
   uint32_t pixelType = 0;
-  LearnInfo4 info;  // the filter mode and the edge percentage are here
+  LearnInfo4 info;  // searches read only the filter mode
 
   SharedImage mask;                // as it was given, or null; what is not 0 is left out
   std::vector<LevelRun> freeRuns;  // grey values: all pixels of the template that count

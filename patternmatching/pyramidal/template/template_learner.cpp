@@ -16,7 +16,8 @@ int SampleCountFor(const LearnInfo4& info, int64_t area, bool withRotation) {
   return int(std::min(count, area));
 }
 
-// The highest level that still has 3 pixels along either side, and 25 in all; or 0.
+// The highest level that still has 3 pixels along either side, and 25 in all, if its sides were
+// rounded down; or 0.
 int MaximumLevelOf(int width, int height) {
   for (int level = 0;; ++level) {
     width /= 2;

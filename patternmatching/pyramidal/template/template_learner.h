@@ -12,7 +12,8 @@ std::shared_ptr<const LearntTemplate> LearnTemplate(SampleKind kind, const GRIma
                                                     const LearnInfo4& info, bool hardensMask);
 
 // Makes each output a float image of a level of the turned template: the gradient magnitude at the
-// points that would be learnt, and 0 elsewhere. A percentage below 1 goes by the level.
+// points of SelectLevelFeatures, and 0 elsewhere. A percentage below 1 goes by the level, and only
+// then is the automatic threshold tried, which learning always tries.
 void GetGradientPyramidInformationImpl(const GRImage_struct* image, const GRImage_struct* mask,
                                        int degrees, int percentage,
                                        std::span<GRImage_struct* const> outputs);

@@ -1,5 +1,5 @@
 // The stored form: a fixed part of 1,356,240 bytes, whatever was learnt; the normalised pixels; the
-// lists of the two windows; and about as many zeros again.
+// lists and Fourier tables of the two windows; and at least 1,356,184 zeros.
 #include "frame/objects/stored_fields.h"
 #include "patternmatching/samples/first/learn/sampled_template.h"
 #include "patternmatching/store/extra_info.h"

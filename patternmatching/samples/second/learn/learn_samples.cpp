@@ -4,7 +4,7 @@
 //   turned searches   levels 1 and 2: samples that bear an error of the position at every angle
 //                     the fine angles: samples that change most as the template turns
 //                     the final angles: those of level 1 and edge samples
-//                     level 3: a ring of samples, and the samples of the shifted searches
+//                     level 3: a ring of samples, and others chosen as for shifted searches
 //   sub-pixel steps   samples with strong gradients, for turned searches along the turn
 #include "patternmatching/samples/second/learn/learn_samples.h"
 
@@ -84,7 +84,7 @@ class PointChooser {
 
  private:
   static RotatedSampleTables ToBeTurned(const SamplePoints& points, int angleCount) {
-    // Named, as g++ 12 would destroy an unnamed part twice when the next one fails.
+    // g++ 12 would destroy a part without its type's name twice when the next one fails.
     return {SampleTable{points, {}}, std::vector<SamplePoints>(angleCount)};
   }
 

@@ -72,9 +72,9 @@ float SamplingScale(const GRImage_struct* templateImage) {
 }
 
 // `scale` is the template's SamplingScale.
-void KeepWholeMatches(const GRImage_struct* image, const Candidates& matches,
-                      const SampledSearch& search, const Descriptors& parts, Point_struct origin,
-                      float scale) {
+void KeepMatchedPixels(const GRImage_struct* image, const Candidates& matches,
+                       const SampledSearch& search, const Descriptors& parts, Point_struct origin,
+                       float scale) {
   const PatternTemplate2& learnt = search.learnt;
   const PointDouble centre = learnt.centre();
   SamplePoints grid;
@@ -161,7 +161,7 @@ std::vector<PatternMatchRecord> RunMatchPattern2Search(const GRImage_struct* ima
   found.resize(std::min(found.size(), search.requested));
 
   if (setup.keepsScoreMap && !found.empty())
-    KeepWholeMatches(image, found, search, parts, origin, SamplingScale(templateImage));
+    KeepMatchedPixels(image, found, search, parts, origin, SamplingScale(templateImage));
   return ReportSampledMatches(found, templateImage, learnt, origin);
 }
 

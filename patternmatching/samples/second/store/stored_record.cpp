@@ -4,9 +4,9 @@
 //   images     the mask, the companion, and whether there is a mask; each since a content version
 //   reference  the reported point, and where it counts from
 //   flags      whether there is a shift, a rotation and a setup
-//   shift      flags, up to three sample tables, the features
-//   rotation   sizes and flags
-//              the points for the fine angles, and a row of values for each of these
+//   shift      window, flags and contrast, up to three sample tables, the features
+//   rotation   sizes, the centre and flags
+//              the points for the fine angles, and for each of these a row of values and distances
 //              the fine samples: their points at every angle, then as they are learnt
 //              the features
 //              levels 1 and 2: points, norms and values, for the coarse angles
