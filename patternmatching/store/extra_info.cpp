@@ -9,7 +9,7 @@ namespace {
 // The content versions that brought something new.
 constexpr uint32_t kWithPresenceWords = 0x50006;
 constexpr uint32_t kWithLearntRecord = 0x61000;
-constexpr uint32_t kWithoutMask = 0x71000;  // written as long as there is no mask
+constexpr uint32_t kWithoutMask = 0x71000;  // written without mask, pair and learn info
 constexpr uint32_t kWithModel = 0x71010;
 constexpr uint32_t kWithMask = 0x90000;
 constexpr uint32_t kWithPair = 0x130000;

@@ -38,8 +38,8 @@ bool ImageHasTemplateInfo(const GRImage_struct* image);
 bool HasPMParameters(const GRImage_struct* image);
 // Five empty lists when there are none. An image that has some must be U8, I16 or U16.
 PMParametersData GetPMParameters(const GRImage_struct* image);
-// Whether the presets have (0, 3), that of one application: it rules the gradient matcher out for
-// the host, and has sample points report half pixels.
+// Whether the presets have (0, 3), that of one application: it rules matching by gradients and by
+// edge points out for the host, and has sample matches report half pixels.
 bool HasExclusivePreset(const GRImage_struct* image);
 // They and the template outlast the current write lock.
 void StorePMParameters(GRImage_struct* image, PMParametersData parameters);

@@ -65,7 +65,7 @@ struct Plan {
   std::vector<Layer> layers{1};
   std::vector<Block> result[2];  // of even and odd rows, from the window's top left corner
 
-  // That are combined at once.
+  // The most blocks that are combined at once.
   size_t MostParts() const {
     size_t most = std::max(result[0].size(), result[1].size());
     for (const Layer& layer : layers) most = std::max(most, layer.parts.size());
@@ -164,7 +164,7 @@ class LayerRows {
       firstRows_[i + 1] = firstRows_[i] + layers_[i].rowsKept;
     storage_ = std::make_unique_for_overwrite<T[]>(firstRows_.back() * step_ + kLine);
     aligned_ = storage_.get() + -uintptr_t(storage_.get()) / sizeof(T) % kLine;
-    inputs_.reserve(plan.MostParts());  // later, the first rows would be written
+    inputs_.reserve(plan.MostParts());  // now, before any row of the result is written
   }
 
   // Works out the blocks that end in row `bottom`.

@@ -62,7 +62,7 @@ bool Sketch::Press(Point_struct at) {
 
 bool Sketch::Release(Point_struct at) {
   Move(at);
-  return !HasCorners();
+  return !HasClickedCorners();
 }
 
 std::vector<int32_t> Sketch::GrippedWords() const {

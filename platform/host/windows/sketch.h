@@ -32,7 +32,7 @@ class Sketch {
   bool keepsOthers = false;
 
  private:
-  bool HasCorners() const {
+  bool HasClickedCorners() const {
     return tool_ == OVRA_CONTOUR_POLYGON || tool_ == OVRA_CONTOUR_POLYLINE;
   }
   std::vector<int32_t> Words() const;

@@ -1,4 +1,4 @@
-// Puts one value onto the pixels of an image: all that is drawn, except bitmaps.
+// What all drawing sets pixels with. A brush has one value; bitmaps bring their own colours.
 #pragma once
 
 #include <span>
