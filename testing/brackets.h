@@ -9,7 +9,8 @@
 struct BracketPose {
   PointDouble at;
   double angle = 0, scale = 1;
-  double hiddenFrom = 999;  // along its x; 50 is a quarter of the template, 25 of the part
+  // Along its x: 50 hides a quarter of the template, and 25 nearly a quarter of the part.
+  double hiddenFrom = 999;
 
   // From the outline; negative inside.
   double operator()(PointDouble pixel) const {

@@ -61,7 +61,7 @@ TestImage ImageOf(std::initializer_list<std::initializer_list<ValueOf<P>>> rows)
 // A U8 image: '.' is 0, a digit its value, anything else `ink`.
 TestImage Drawn(std::initializer_list<std::string_view> rows, uint8_t ink = 1);
 
-// The default is the most that a particle function asks for.
+// The default is the most that labels and reports of particles ask for.
 inline TestImage WithBorder(TestImage image, int border = 2) {
   ThrowIfError(ResizeBorder(image, border));
   return image;
@@ -86,7 +86,7 @@ void ForEachGreyType(Body body) {
   ForEachType<PixelU8, PixelI16, PixelU16, PixelFloat32>(body);
 }
 
-// Sets the number of cores for a scope; 0 is all.
+// Sets the number of cores for a scope, after which all are used; 0 is all.
 class ScopedCores {
  public:
   explicit ScopedCores(uint32_t cores);

@@ -1,4 +1,4 @@
-// Binary images with the border that some particle functions ask for.
+// Images of particles, with the border that some functions ask for.
 #pragma once
 
 #include <cmath>

@@ -167,7 +167,7 @@ class BlockCosts {
   KERNEL_INLINE void Refine(int first, const Winners& w, RowOfMatches& row) const {
     const int largest = search_.maxDisparity(), count = std::min(kColumns, width_ - first);
     const int64_t ratio = search_.uniquenessRatio;
-    const bool small = search_.smallRules, unique = ratio > 0;
+    const bool small = search_.smallRules, mustBeUnique = ratio > 0;
     const double share = double(small ? ratio * 256 / 100 : ratio), whole = small ? 256 : 100;
     int32_t *const values = &row.values[first], *const costs = &row.costs[first];
     int32_t* const margins = &row.margins[first];
@@ -177,7 +177,8 @@ class BlockCosts {
       const int fall = larger == kNoCost ? 0 : smaller - larger;
       const double rise = 2.0 * (std::max(smaller, larger) - best);
       const int fraction = int(256.0 * fall / std::max(rise, 1.0));
-      const bool rivalled = unique & (rival != kNoCost) & ((rival - best) * whole <= best * share);
+      const bool rivalled =
+          mustBeUnique & (rival != kNoCost) & ((rival - best) * whole <= best * share);
       const bool refused = (best == kNoCost) | rivalled | (!small & (k == 0));
       values[i] = refused ? kNoMatch : (256 * (largest - k) + fraction + 15) >> 4;
       costs[i] = best;

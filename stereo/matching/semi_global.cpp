@@ -43,8 +43,8 @@ class Paths {
   // side.
   void StartRow() {
     shift_ = (shift_ + 1) % columns_;
-    Start(Falling(0));
-    Start(Rising(columns_ - 1));
+    Start(Rightwards(0));
+    Start(Leftwards(columns_ - 1));
   }
   void StartAlong() { Start(along_); }
 
@@ -54,17 +54,17 @@ class Paths {
     Step<kFirst>(along_, costs, sums);
   }
   KERNEL_INLINE void StepAcross(int x, const Cost* costs, Cost* sums) {
-    Step<false>(Falling(x), costs, sums);
+    Step<false>(Rightwards(x), costs, sums);
     Step<false>(across_[2 * columns_ + x], costs, sums);
-    Step<false>(Rising(x), costs, sums);
+    Step<false>(Leftwards(x), costs, sums);
   }
 
  private:
   static constexpr int kSlopes = 3;
 
   KERNEL_INLINE int InRow(int x) const { return x < columns_ ? x : x - columns_; }
-  KERNEL_INLINE Path& Falling(int x) { return across_[InRow(x + columns_ - shift_)]; }
-  KERNEL_INLINE Path& Rising(int x) { return across_[columns_ + InRow(x + shift_)]; }
+  KERNEL_INLINE Path& Rightwards(int x) { return across_[InRow(x + columns_ - shift_)]; }
+  KERNEL_INLINE Path& Leftwards(int x) { return across_[columns_ + InRow(x + shift_)]; }
 
   void Start(Path& path) const {
     std::fill_n(path.costs, count_, 0);

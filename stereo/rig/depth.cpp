@@ -13,7 +13,7 @@ constexpr float kNoValue = std::numeric_limits<float>::quiet_NaN();
 constexpr size_t kWork = 32;  // in bytes that take as long as a pixel
 
 // Both bounds are -1.
-bool MeansNoLimit(StereoDepthRange range) {
+bool MeansAllAhead(StereoDepthRange range) {
   return std::abs(range.minimum - range.maximum) < DBL_EPSILON &&
          std::abs(range.minimum + 1) < DBL_EPSILON;
 }
@@ -21,7 +21,7 @@ bool MeansNoLimit(StereoDepthRange range) {
 class Reprojection {
  public:
   Reprojection(const StereoCalibrationData& rig, StereoDepthRange range)
-      : q_(rig.Q), range_(MeansNoLimit(range) ? StereoDepthRange{-DBL_EPSILON, DBL_MAX} : range) {}
+      : q_(rig.Q), range_(MeansAllAhead(range) ? StereoDepthRange{-DBL_EPSILON, DBL_MAX} : range) {}
 
   // Element `i` of the homogeneous point, for a disparity in pixels.
   KERNEL_INLINE double Element(int i, PointDouble at, double disparity) const {
@@ -141,7 +141,7 @@ Matrix3 RotationOf(StereoPoint degrees) {
 }  // namespace
 
 bool IsDepthRange(StereoDepthRange range) {
-  return MeansNoLimit(range) ||
+  return MeansAllAhead(range) ||
          !(range.maximum < -DBL_EPSILON || range.minimum - range.maximum > DBL_EPSILON);
 }
 

@@ -95,7 +95,8 @@ std::vector<GridPair> PairPoints(const GridPoints& left, const GridPoints& right
   return pairs;
 }
 
-// The left pixel, at the depth that the pose gives its grid point, as the right camera sees it.
+// The left pixel, at the depth that the pose gives its grid point (on the target z is 1), as the
+// right camera sees it.
 double ReprojectionDistance(const StereoCalibrationData& rig, const ViewPose& pose,
                             const GridPair& pair) {
   const Vector3 turned = Matrix3{pose.rotation} * Vector3{pair.real.x, pair.real.y, 1};

@@ -27,7 +27,7 @@ int AlignCameras(StereoCalibrationData& rig) {
   return axis;
 }
 
-// Shortened so that a barrel lens keeps its corners.
+// Shortened so that a barrel lens keeps its corners, unless it counts in pixels.
 double FocalLengthAlong(int axis, const StereoCamera& camera, PointDouble size) {
   const double focal = camera.matrix[4 * axis], k1 = camera.Lens().polynomial.k1;
   return k1 < 0 ? focal * (1 + k1 * SquaredLength(size) / (4 * focal * focal)) : focal;

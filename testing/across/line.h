@@ -109,7 +109,7 @@ class ProductionLine {
         88, 80, {{{44 + number % 3 * 0.7, 40 - number % 4 * 0.6}, number % 8 * 4.0, 0.3}}, number);
   }
 
-  // Every number that the inspection gives.
+  // The numbers that the inspection gives.
   std::vector<double> Inspect(const GRImage_struct* picture) const {
     const TestImage frame, corrected;
     Must(ovraDuplicate(frame, picture));

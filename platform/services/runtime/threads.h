@@ -29,7 +29,7 @@ enum class WorkClass : uint32_t {
 // lets it have threads when this is first needed.
 uint32_t GetNumCores(WorkClass workClass = WorkClass::kGeneral);
 // 0 restores the default. Waits for the loops that run, whose number stays; those that begin
-// meanwhile use the new one. Returns the number now in force, or 0 within a loop.
+// meanwhile use the new one. Returns the number now in force, or 0 within a loop or a hold.
 uint32_t SetNumCores(uint32_t requested);
 
 // Keeps the number of cores fixed for this thread while it lives. Holds nest.
