@@ -36,7 +36,7 @@ struct StereoScene {
   int width = 320, height = 240;
   Calibration::LensPolynomial lens = {.k1 = -0.2, .p1 = 0.001, .p2 = -0.002};
   Pose right = {{0.01, 0.02, -0.008}, {-80, 1, 2}};
-  PointDouble offCentre = {0, 0};  // of the left camera's optical centre, in pixels
+  PointDouble offCentre = {0, 0};  // moves both optical centres, in pixels
 
   double focalLength() const { return width * 600.0 / 640; }
   PointDouble centre(int camera) const {

@@ -45,7 +45,7 @@ bool IsWholeLevelBelow(const HistogramReport& fine, int value, int split) {
                             int64_t{bins[bin]} * kLargePart;
 }
 
-// `fine` spans the values of the report in at least kCoarseBins bins.
+// `fine` has kCoarseBins bins or more, from the least of the counted values to the greatest.
 int32_t ThresholdOf16Bits(const HistogramReport& fine, int levelCount, uint32_t method) {
   const std::vector<int32_t> coarse = Coarsened(fine.histogram);
   const int split = SplitHistogram(coarse, method), valueCount = int(fine.max - fine.min) + 1;

@@ -6,7 +6,7 @@
 #include "ovra/threshold.h"
 
 // Bright objects reach from `*threshold` up and dark ones up to it. Only the pixels under the U8
-// mask count, if there is one; without any the threshold is 0.
+// mask count, if there is one; if no pixel does, the threshold is 0.
 Status AutoThresholdImpl(const GRImage_struct* source, const GRImage_struct* mask, uint32_t method,
                          uint32_t objectType, int32_t* threshold);
 

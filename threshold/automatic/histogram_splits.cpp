@@ -78,8 +78,9 @@ int IterativeMeanSplitThreshold(Bins bins, int binCount) {
 }
 
 // The score is the sum of both classes' entropies: log N - sum(n log n) / N for a class of N pixels
-// with n in each bin. Every bin counts one pixel more, and the first always goes with the upper
-// class. Unused bins before and after the levels would pass for a class of high entropy.
+// with n in each bin. Every bin counts one pixel more. The first always goes with the upper class,
+// and the one at the threshold with the lower. Unused bins before and after the levels would pass
+// for a class of high entropy.
 int MaxEntropyThreshold(Histogram histogram, Bins bins) {
   int first = 0, best = 0;
   if (bins.size() >= 2) {

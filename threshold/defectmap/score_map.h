@@ -8,12 +8,13 @@
 #include "COMSupport/px_extra_info.h"
 #include "frame/objects/image_holder.h"
 
-// The samples are the template's pixels, row by row. With a mask, the masked ones may be left out.
+// The samples are the template's pixels, row by row, as the search compares them: less their mean,
+// and perhaps scaled. With a mask, the masked ones may be left out.
 struct PatternSearchInputs {
   int32_t templateWidth = 0, templateHeight = 0;
   std::vector<float> templateSamples;
   int32_t matchCount = 0;
-  std::vector<float> matchSamples;  // match after match: the image's values under the template
+  std::vector<float> matchSamples;  // match after match: the image under the template, likewise
   std::vector<PointFloat> matchPositions;  // of the template's centre
   std::vector<double> matchAngles;         // degrees, counter-clockwise on the screen
   // Both are borrowed and have the template's size; null or without pixels for none.

@@ -61,7 +61,7 @@ class WindowSums {
         rows_(rows),
         storage_(size_t{kRowCount} * pixels.width) {}
 
-  // Rows come in rising order.
+  // Rows come one after the other, downwards and without gaps.
   void MoveTo(int y) {
     const int top = rows_.StartOf(y);
     if (top == top_) return;

@@ -8,7 +8,8 @@
 namespace Tracking {
 
 // Runs a method, and empties the velocity images if it fails, unless they are frames. After a lack
-// of memory they are as before, so a method allocates all before it writes the first velocity.
+// of memory they are as before, so a method allocates all, bands of rows aside, before it writes
+// the first velocity.
 void RunDenseMethod(const DenseFlowImages& images, FunctionRef<void()> method);
 
 void RequireFrameTypes(const DenseFlowImages& images);

@@ -16,7 +16,7 @@ inline constexpr int kSmallestObject = 10;  // pixels across
 // Each histogram sums to 1; a candidate may lack the background. RGB counts as HSL.
 struct HistogramModel {
   std::vector<double> object, background;
-  double weightSum = 0;
+  double weightSum = 0;  // only stored
   uint32_t pixelType = 0;
 };
 

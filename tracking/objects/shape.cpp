@@ -80,7 +80,7 @@ TrackedObjectState RebuildTrackedObjectState(Point_struct centre, const ShapeCov
   return state;
 }
 
-// Turns the shape until the nearer of its axes lies at the angle.
+// Turns the shape until one of its axes lies at the angle, here counted clockwise.
 ShapeCovariance AlignShapeCovarianceToAngle(const ShapeCovariance& shape, double degrees) {
   std::complex<double> values[2], vectors[4];
   ThrowIfError(

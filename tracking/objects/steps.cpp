@@ -9,7 +9,7 @@
 namespace Tracking {
 namespace {
 
-constexpr double kLongStep = 5;  // pixels; one that lowers the similarity ends the search
+constexpr double kLongStep = 5;  // pixels; a longer one ends the search if the similarity dropped
 
 // A window that moves over a frame. It stays binned until it moves on.
 class Candidate {

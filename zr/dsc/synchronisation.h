@@ -24,7 +24,7 @@ class AtomicCounter {
 // Its owner may enter it again. Hold it with std::lock_guard.
 using CriticalSection = std::recursive_mutex;
 
-// Set lets one waiter pass, also one that comes later.
+// Set lets one waiter pass, also one that comes later. A second Set before that adds nothing.
 class Event {
  public:
   void Set() {
