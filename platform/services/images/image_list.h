@@ -19,9 +19,11 @@ Status GetAllImageInfo(Array1D* images);
 // The live image whose pixel (0, 0) lies at this address; kNotAnImage when there is none.
 Status GetImageByBuffer(const void* pixels, GRImage_struct** image);
 
+// These three need no lock on the image.
+//
 // A name that no other listed image of any running process has.
 std::string GetProcessUniqueName(const GRImage_struct* image);
-// Empty when the image has none. No lock is needed for either call.
+// Empty when the image has none.
 std::string GetImageName(const GRImage_struct* image);
 // Keeps the first 79 bytes.
 Status SetImageName(GRImage_struct* image, std::string_view name);

@@ -111,8 +111,8 @@ bool ImageObject::IsOriginalPlace(const PixelBuffer& place) const {
 
 void ImageObject::KeepOriginalBuffer(PixelBuffer& replaced) {
   if (original.pixels == Original::kGone) return;
-  if (original.pixels == Original::kKept) {  // a copy
-    if (!IsOriginalPlace(replaced)) return;
+  if (original.pixels == Original::kKept) {
+    if (!IsOriginalPlace(replaced)) return;  // or else a copy is kept, which returns to its place
     std::memcpy(replaced.data(), original.buffer.data(), original.layout.bytes);
   }
   original.buffer = std::move(replaced);

@@ -1,4 +1,4 @@
-// The predefined colours for the 256 values of a U8 image.
+// Colours for the 256 values of a U8 image: predefined, a caller's, or a ramp through stops.
 #pragma once
 
 #include <array>

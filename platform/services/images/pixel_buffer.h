@@ -27,7 +27,7 @@ class PixelBuffer {
 
   std::byte* data() const;
   size_t capacity() const { return block_ ? block_.get_deleter().capacity : 0; }
-  // All is 0 from here on. At first that is all, or nothing in memory that another image has left.
+  // What lies behind these is 0. At first none is used, or all in memory that an image has left.
   size_t usedBytes() const { return block_ ? block_.get_deleter().usedBytes : 0; }
   void NoteUse(size_t bytes) {
     size_t& used = block_.get_deleter().usedBytes;

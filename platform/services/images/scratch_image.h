@@ -38,8 +38,8 @@ inline const GRImage_struct* ApartFrom(const GRImage_struct* written, const GRIm
   return *spare;
 }
 
-// As SwapImages, for a result that was made in place of the image. What the image carries and was
-// not learnt from pixels, such as a classifier, stays; a calibration or an overlay does not.
+// As SwapImages, for a result that was made in place of the image. Attached objects that were not
+// learnt from pixels, such as a classifier, stay; a calibration, an overlay or custom data do not.
 Status ReplaceImage(GRImage_struct* image, GRImage_struct* result);
 
 // Calls write(target) on the destination or, if that is the source, on an empty image of its type

@@ -1,5 +1,5 @@
-// The pixels of lines, circles, ovals and polygons. Coordinates may be any 32-bit values;
-// functions that return a list throw when memory is short.
+// The pixels of lines, circles, ovals and polygons. Coordinates may be any 32-bit values. Lists,
+// ovals and polygons throw when memory is short.
 #pragma once
 
 #include <algorithm>

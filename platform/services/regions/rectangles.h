@@ -41,7 +41,8 @@ inline RectBounds Intersection(const RectBounds& a, const RectBounds& b) {
   return IsEmpty(common) ? RectBounds{} : common;
 }
 
-// Calls visit(part) for what lies around `hole`, a part of `whole` or empty.
+// Calls visit(part) for what lies around `hole`, a part of `whole`. It may be all 0 only if `whole`
+// begins at (0, 0), as an image does.
 template <class Visit>
 void ForPartsAround(const RectBounds& hole, const RectBounds& whole, const Visit& visit) {
   const RectBounds parts[] = {{whole.left, whole.top, whole.right, hole.top},

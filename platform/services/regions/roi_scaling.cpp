@@ -17,9 +17,9 @@ void ScaleContour(ROIContour_struct& contour, double factor) {
   }
   const auto scale = [&](int32_t& word) { word = Saturate<int32_t>(std::round(word * factor)); };
   const auto scaleExtent = [&](int32_t& low, int32_t& high) {
-    const bool hadPixels = low < high;
+    const bool hadExtent = low < high;
     scale(low), scale(high);
-    if (hadPixels && low == high && high < INT32_MAX) ++high;
+    if (hadExtent && low == high && high < INT32_MAX) ++high;
   };
   if (box) {
     scaleExtent(words[0], words[2]), scaleExtent(words[1], words[3]);
