@@ -153,7 +153,7 @@ std::optional<WindowEvent> ToWindow(Desktop& desktop, const ScreenInput& input) 
     last.key = input.key;
     last.modifiers = input.modifiers;
   }
-  if (input.kind == kClose) window = {};
+  if (input.kind == kClose) Close(window);
   if (event) last.event = *event;
   return event;
 }

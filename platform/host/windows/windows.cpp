@@ -47,14 +47,6 @@ ToolWindow ToolsFor(const Window& window, const std::vector<uint32_t>& tools, RG
   return bar;
 }
 
-// If it opens again before the screen has noticed, it is still behind the same windows there. Then
-// the count brings it to the front, like any pane that opens.
-void Close(auto& pane) {
-  const uint32_t raises = pane.frame.raises;
-  pane = {};
-  pane.frame.raises = raises + 1;
-}
-
 }  // namespace
 
 void ReadWindow(int number, FunctionRef<void(const Window&)> body) {

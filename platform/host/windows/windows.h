@@ -58,6 +58,14 @@ uint64_t GetWindowHandle(int number);
 uint64_t WindToolsGetHandle();
 
 // For the bodies above.
+
+// If it opens again before the screen has noticed, it is still behind the same windows there. Then
+// the count brings it to the front, like any pane that opens.
+void Close(auto& pane) {
+  const uint32_t raises = pane.frame.raises;
+  pane = {};
+  pane.frame.raises = raises + 1;
+}
 void Show(Pane& pane, bool visible);
 void Resize(Pane& pane, DisplaySize size);
 struct Zoom {
