@@ -10,16 +10,17 @@ constexpr int kCellsPerSide = 25;
 // when it misses: that only lists a point too many, and files hold these lists.
 bool BisectorCrosses(PointDouble a, PointDouble b, PointDouble corner, PointDouble size) {
   const PointDouble d = b - a;
-  const double level = ((b.x * b.x - a.x * a.x) + (b.y * b.y - a.y * a.y)) / 2;
+  // The line is d.x * x + d.y * y = constant.
+  const double constant = ((b.x * b.x - a.x * a.x) + (b.y * b.y - a.y * a.y)) / 2;
   const auto crosses = [](double factor, double rest, double middle, double start, double length) {
     if (std::abs(factor) <= 1e-10) return start <= middle && middle <= start + length;
     const double along = (factor >= 0 ? rest : -rest) - std::abs(factor) * start;
     return along >= 0 && along <= std::abs(factor) * length;
   };
   const PointDouble middle = (a + b) / 2;
-  return crosses(d.x, level - d.y * corner.y, middle.x, corner.x, size.x) ||
-         crosses(d.x, level - d.y * (corner.y + size.y), middle.x, corner.x, size.x) ||
-         crosses(d.y, level - d.x * corner.x, middle.y, corner.y, size.y);
+  return crosses(d.x, constant - d.y * corner.y, middle.x, corner.x, size.x) ||
+         crosses(d.x, constant - d.y * (corner.y + size.y), middle.x, corner.x, size.x) ||
+         crosses(d.y, constant - d.x * corner.x, middle.y, corner.y, size.y);
 }
 
 std::vector<uint32_t> CandidatesOfCell(const LocalPlaneSet& set, PointDouble corner,

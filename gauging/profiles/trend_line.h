@@ -10,7 +10,7 @@ struct TrendLine {
 };
 
 // By least squares, with one y for each x. Throws kTooFewPoints below two points, and
-// kDivisionByZero when all x are equal.
+// kDivisionByZero when all x are one whole number; other equal x can pass, with any line.
 TrendLine FitLineToEdgePoints(std::span<const double> x, std::span<const double> y);
 // The same for x = 0, 1, 2, ...
 TrendLine FitLineToProfile(std::span<const double> y);

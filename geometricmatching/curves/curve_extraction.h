@@ -30,7 +30,8 @@ std::vector<ModelCurve> ExtractEdgeCurves(const GRImage_struct* image, const Cur
 std::vector<ModelCurve> ExtractEdgeCurvesOfAnyDepth(const GRImage_struct* image,
                                                     CurveOptions options,
                                                     const CurveSearch& search = {});
-// That step alone: returns `narrow`, a U8 image that it fills, or an image of another type itself.
+// That step alone, which also changes the threshold in `options`. Returns `narrow`, a U8 image that
+// it fills, or `image` itself if that is neither I16 nor U16.
 const GRImage_struct* NarrowForCurves(const GRImage_struct* image, GRImage_struct* narrow,
                                       CurveOptions& options);
 

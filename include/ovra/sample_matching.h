@@ -90,7 +90,8 @@ typedef struct MatchPatternAdvancedOptions_struct {
  * The unturned template must fit into the rectangle, ALSO WHERE THE PART IS TURNED: a long one that
  * stands right at the left or right side of the image is missed, or something else is reported.
  * Algorithm 2 of ovraMatchPattern4 finds it. NULL, or a rectangle that misses the image, stands for
- * all of the image. Its top left corner moves onto the search's grid, by up to 3 pixels.
+ * all of the image. Its top left corner moves onto the search's grid, by up to half a step,
+ * which is 3 pixels by default.
  *
  * Of two matches nearer than 20 pixels only the better is reported, whatever the template's size.
  * Each strong match takes up several candidates. When parts are missed, raise candidateCount, or

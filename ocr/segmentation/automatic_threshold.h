@@ -14,7 +14,7 @@ int64_t CountPixelsInRange(GreyPlane pixels, GreyRange range);
 struct SampledHistogram {
   explicit SampledHistogram(GreyPlane pixels, int step = 2);
 
-  // The level of one of the samples in their order, from 0 to 1.
+  // The grey level of the sample at `share` of their order: 0 is the darkest, 1 the brightest.
   int Quantile(double share) const;
 
   std::array<int64_t, 256> counts{};

@@ -62,8 +62,8 @@ KERNEL_INLINE constexpr T Saturate(From value) {
   }
 }
 
-// The low bits of the truncated value as a 32-bit (signed T) or 64-bit integer; 0 where that has
-// none, and for its lowest.
+// The low bits of the truncated value as a 32-bit (signed T) or 64-bit integer; 0 if the value does
+// not fit that integer, or is its lowest.
 template <std::integral T, std::floating_point From>
 KERNEL_INLINE T Wrapped(From value) {
   using Whole = std::conditional_t<std::is_signed_v<T>, int32_t, int64_t>;
