@@ -11,7 +11,7 @@ std::shared_ptr<const Thumbnail> MakeThumbnail(const GRImage_struct* picture);
 void GetCalibrationThumbnailImpl(const CalibrationData& data, GRImage_struct* destination,
                                  uint32_t type, uint32_t index);
 
-// Index -1 is the view of a perspective plane. kIndexOutOfRange.
+// Index -1 is the view of a perspective plane. kIndexOutOfRange for a view that is not there.
 const ImageSampleRecord& GetImageSample(const CalibrationData& data, int32_t index);
 // The target's points as the view's pose and a polynomial lens show them; none for another lens.
 Points ReprojectView(const CalibrationData& data, const ImageSampleRecord& view);

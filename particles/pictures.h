@@ -4,8 +4,8 @@
 
 #include "platform/services/images/images.h"
 
-// Numbers the particles from 1, as far as the destination's type can count. The destination keeps
-// them for measuring. `count` is 0 after a failure.
+// Numbers the particles from 1. Those beyond the largest number of the destination's type all get
+// that. The destination keeps the particles for measuring. `count` is 0 after a failure.
 Status Label2Impl(GRImage_struct* source, GRImage_struct* destination, bool eightConnected,
                   int32_t& count);
 

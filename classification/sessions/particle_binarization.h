@@ -23,7 +23,7 @@ struct ParticleBinarizationOptions {
   void Set(const Automatic& options);
   void Set(const Local& options);
   void Set(const Morphology& options);
-  void Set(const Flat& options);
+  void Set(const Flat& options);  // both thresholds; does not limit the morphology
   Flat Flattened() const;
 
   // The stored forms, with and without a local threshold; a load checks the thresholds.
@@ -44,7 +44,8 @@ struct Binarization {
 };
 
 // Particles become non-zero. Without `methodSeesPolarity` the automatic threshold is worked out as
-// for bright particles. `destination` may be the source.
+// for bright particles. `destination` may be the source. If `roi` is one upright rectangle, it
+// becomes an image of that part alone.
 Binarization Binarize(const ParticleBinarizationOptions& options, bool methodSeesPolarity,
                       const GRImage_struct* source, GRImage_struct* destination,
                       const ROI_struct* roi);

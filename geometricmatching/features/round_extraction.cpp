@@ -88,7 +88,8 @@ Circle CircleOrBetterEllipse(const CircleFit& fit, const ModelCurve& curve) {
   return ellipse && ellipse->isEllipse && ellipse->strength > circle.strength ? *ellipse : circle;
 }
 
-// A first fit to the vertices picks the points for the second.
+// A first fit to the vertices picks the points for the second. If those give no circle, the first
+// ellipse is fitted to them instead of the vertices.
 std::optional<Circle> FitOutline(const ModelCurve& curve, const Points& vertices) {
   const size_t count = curve.points.size(), leastInliers = 4 * count / 5;
   Points points = vertices;

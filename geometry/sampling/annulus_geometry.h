@@ -14,8 +14,8 @@ struct AnnulusUnwrapGeometry {
 
   bool outwards;  // orientation 1
   int32_t columns, rows;
-  double startAngle, endAngle;  // degrees; the end lies above the start
-  // Radians from the x axis towards the image's y axis, so the start lies above the end.
+  double startAngle, endAngle;  // degrees; the end is the larger number
+  // Radians from the x axis towards the image's y axis, so here the start is the larger number.
   double startRadians, endRadians;
   double arc, step;  // radians of all columns and of one
   int32_t radialStep;

@@ -35,9 +35,9 @@ OVRA_API LabelToROIReport_struct* ovraLabelToROI(const GRImage_struct* image, co
                                                  uint32_t labelCount, int32_t pointLimit,
                                                  int32_t externalOnly);
 
-/* Gives the region the place in the second system that it has in the first. Except for quarter
- * turns, rectangles become rotated rectangles, and ovals other than circles polygons: after a
- * quarter turn a rectangle is a plain one again, and an edge search in it does not turn with the
+/* Gives the region the place in the second system that it has in the first. Rectangles become
+ * rotated rectangles, and ovals other than circles polygons, unless the turn is a multiple of 90
+ * degrees: a plain rectangle then stays plain, and an edge search in it does not turn with the
  * part. ovraFindEdge2 moves the region itself, so that it does. A failure changes nothing. */
 OVRA_API int ovraTransformROI(ROI_struct* roi, Point_struct originStart, float angleStart,
                               Point_struct originFinal, float angleFinal);

@@ -9,6 +9,7 @@ struct ClosedView {
   Quadrilateral corners;  // in the picture
 };
 
-// The surroundings of the bands. Gives nothing if three of the `corners` lie at or beyond one side.
+// Shows what the bands enclose, with a margin. Gives nothing if three of the `corners`, which are
+// pixels of the crop, lie at or beyond one side of the picture.
 std::optional<ClosedView> MakeClosedView(GreyView crop, const SymbolBands& bands,
                                          const Quadrilateral& corners);
