@@ -26,7 +26,7 @@ struct DecodedBarcode : Reading {
 };
 
 inline constexpr double kBoxMargins = 10;  // at both ends together
-// Of a box whose bars were not measured, or are lower.
+// Of a box that a search gives, if its bars were not measured or, by default, are lower.
 inline constexpr double kLeastBoxHeight = 50;
 
 }  // namespace barcode

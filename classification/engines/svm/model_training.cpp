@@ -134,7 +134,7 @@ class Trainer {
     model_.pairNorm.push_back(norm);
   }
 
-  // `rows` holds the coefficients of all the class's vectors against each other class.
+  // `rows` holds the coefficients of all the class's vectors in each of its decision functions.
   void KeepSupportVectors(size_t c, std::span<const Features> rows) {
     for (size_t s = 0; s < classes_[c].vectors.size(); ++s) {
       if (std::ranges::none_of(rows, [&](Features row) { return Supports(row[s]); })) continue;

@@ -22,7 +22,7 @@ void ScanAveragedProfile(std::span<const double> profile, BarSpaceWidths& scan);
 // Of several edges of one direction the first counts. `skipFirst` leaves out the first element.
 void WidthsBetweenEdges(std::span<const EdgeRecord> edges, bool skipFirst, BarSpaceWidths& scan);
 
-// For lines across a whole label: with this kernel and width, and without the weak edges.
+// For lines across a label: with this kernel and width, and without the weak edges.
 EdgeSearch MakeScanSearch(const GRImage_struct* image, uint32_t kernelSize, uint64_t width);
 
 }  // namespace barcode
