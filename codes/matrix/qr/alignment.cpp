@@ -11,7 +11,7 @@ constexpr float kModulesToCorner = 6.5f;  // from the pattern's centre, along ei
 constexpr int kModule = 5, kWindowModules = 9;
 constexpr int kWindow = kWindowModules * kModule, kPattern = 5 * kModule;
 
-// Sums over any square of the window.
+// Sums over the squares of a pattern anywhere in the window.
 class WindowSums {
  public:
   WindowSums(Plane<const uint8_t> window, auto valueOf) {

@@ -102,7 +102,7 @@ bool IsSameFinder(const QRFinderCandidate& first, const QRFinderCandidate& other
   const auto isNear = [](float size, float model) {
     return size >= 0.9f * model && size <= 1.1f * model;
   };
-  // The root of twice the width is a few pixels, even for large patterns.
+  // The root of twice the width: 5 pixels for a pattern of 14, and 20 for one of 200.
   return apart.x * apart.x + apart.y * apart.y <= 2 * first.width &&
          isNear(other.width, first.width) && isNear(other.height, first.height) &&
          std::abs(WithoutQuarterTurns(other.angle - first.angle)) < kAngleTolerance;

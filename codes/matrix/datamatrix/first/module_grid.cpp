@@ -36,7 +36,7 @@ int FinderCost(const Lines& lines, int line) {
   return sum / 8 + Activity(lines, line);
 }
 
-// The costs of the lines along one side of the picture. The very last line takes no part.
+// The costs of the lines along one side of the picture. At the end the very last takes no part.
 class Border {
  public:
   Border(const Lines& lines, int (*cost)(const Lines&, int), int window, bool atEnd)

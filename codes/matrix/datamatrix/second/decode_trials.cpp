@@ -25,7 +25,7 @@ double ChanceOfLuck(const DataMatrixSymbolGeometry& size, const DataMatrixConten
 }
 
 // One read may try hundreds of matrices. This admits every correction without erasures (two errors
-// of a 10 x 10 have 1.7e-6), and with them nearly all that a symbol of 14 check codewords or more
+// of a 10 x 10 have 1.7e-6), and with them most that a symbol of 14 check codewords or more
 // allows.
 constexpr double kMostLuck = 4e-6;
 
