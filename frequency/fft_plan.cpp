@@ -16,7 +16,8 @@ namespace {
 // So many batches stay in the first-level cache from one stage to the next.
 constexpr size_t kCachedLength = 192;
 
-// Twos are joined to eights and fours; the largest prime comes last, where it needs no twiddles.
+// Twos are joined to eights and fours where there are several. The largest prime comes last, where
+// it needs no twiddles.
 std::vector<int> Radices(int length) {
   std::vector<int> radices;
   while (length % 2 == 0) {

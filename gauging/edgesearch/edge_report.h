@@ -1,4 +1,5 @@
-// What a search found, as the edge tools report it. All but EdgeToolImpl throw.
+// What a search found, as the edge tools report it. Failures are thrown, but for those
+// of EdgeToolImpl.
 #pragma once
 
 #include <tuple>

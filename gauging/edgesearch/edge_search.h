@@ -132,8 +132,8 @@ class EdgeSearch : public EdgeSearchSettings, public EdgeSearchResult {
 
   // How strong an edge runs *along* the line: the mean derivative across it. `edgePolarity` is that
   // seen by the lines of a rake in `rakeDirection`, and the line runs from the rake's first line to
-  // its last. 0 unless the kernel fits into the image along half of the line. The results are used
-  // up.
+  // its last. 0 unless the kernel fits along half of what lies of the line in the image. The
+  // results are used up.
   float MeasureLineScore(const GRImage_struct* image, const LineFloat& line,
                          uint32_t edgePolarity = OVRA_POLARITY_ALL, uint32_t rakeDirection = 0);
 

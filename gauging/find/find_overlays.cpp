@@ -29,7 +29,8 @@ void OverlayArrowHead(GRImage_struct* image, PointFloat tip, PointFloat tail, RG
   ThrowIfError(OverlayLines(image, outline, colour, 1, group));
 }
 
-// Only on the second path and the last but one: arrows on every path would hide the image.
+// Only on the second path and the last but one, or on a single path: arrows on every path would
+// hide the image.
 ArrowParts ArrowOfPath(size_t index, size_t count) {
   return {.headAtEnd = index == 1 || index + 2 == count || count == 1};
 }

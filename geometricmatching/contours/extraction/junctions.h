@@ -6,7 +6,7 @@
 namespace GeometricMatching {
 
 // Cuts off the ends that run along another curve, then cuts each curve where the end of another
-// comes nearer than 4 pixels. The pieces join the end of the list. No curve is empty, before or
+// comes nearer than 4 pixels. New pieces join the end of the list. No curve is empty, before or
 // after.
 void RemoveOverlapsAndSplit(std::vector<ModelCurve>& curves);
 

@@ -3,7 +3,7 @@
 namespace GeometricMatching::GHT {
 namespace {
 
-constexpr int kBorder = 8;  // holds the spread, and the idle lanes of its vectors
+constexpr int kBorder = 8;  // holds the spread
 
 // Returns how many of the votes fall inside the outermost cells.
 size_t ListVotes(PoseTables pose, int tableCount, std::span<const Voter> voters, int width,
