@@ -88,11 +88,11 @@ Circle CircleOrBetterEllipse(const CircleFit& fit, const ModelCurve& curve) {
   return ellipse && ellipse->isEllipse && ellipse->strength > circle.strength ? *ellipse : circle;
 }
 
-// A first fit to the vertices picks the points for the second. If those give no circle, the first
-// ellipse is fitted to them instead of the vertices.
-std::optional<Circle> FitOutline(const ModelCurve& curve, const Points& vertices) {
+// A first fit to `some` points of the curve picks those for the second. If these give no circle,
+// the first ellipse is fitted to them instead.
+std::optional<Circle> FitOutline(const ModelCurve& curve, const Points& some) {
   const size_t count = curve.points.size(), leastInliers = 4 * count / 5;
-  Points points = vertices;
+  Points points = some;
   if (const auto rough = FitCircle(points, kCoarseTolerance)) {
     points = PointsNear(ModelOf(*rough), curve.points, kCoarseTolerance);
     if (points.size() >= leastInliers) {

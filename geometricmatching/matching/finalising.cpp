@@ -61,7 +61,7 @@ void SortByScoreAndEdge(const ImageTemplateModelData& data, const TargetModelDat
   std::ranges::stable_sort(finalists, std::greater(), ScoreOfWholeEdge);
 }
 
-// For each finds the turn that the image shows. Those that lie outside the ranges go.
+// For each with a circle, finds the turn that the image shows. Those outside the ranges go.
 void TurnRoundParts(const MatchState& state, const TargetModelData& target,
                     std::vector<Finalist>& finalists) {
   constexpr size_t kWorkOfATurn = 20'000;
@@ -131,7 +131,7 @@ class Refinement {
   bool IsInside(const Finalist& finalist) const {
     return IsTurnAdmitted(state_.options, -ToRadians(finalist.match.angle));
   }
-  // Whether it shows the whole edge at an angle that may be reported.
+  // Whether it shows nearly the whole edge at an angle that may be reported.
   bool IsComplete(const Finalist& finalist) const {
     return finalist.shown >= 0.98 && IsInside(finalist);
   }

@@ -15,7 +15,7 @@ inline bool SearchesCorrectedImage(const ImageCalibrationView& view) {
 // Makes the mean 0 and, unless all are equal, the sum of the squares 1.
 void NormalizeSamples(std::span<float> samples);
 
-// 0 unless the point lies before the last row and column.
+// 0 unless the point lies in the image, before the last row and column.
 template <class T>
 double BilinearOrZero(Plane<const T> pixels, PointDouble at) {
   if (!(at.x >= 0 && at.y >= 0 && at.x < pixels.width - 1 && at.y < pixels.height - 1)) return 0;

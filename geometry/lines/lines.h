@@ -21,7 +21,7 @@ PointFloat IntersectLineEquations(const LineEquation& first, const LineEquation&
 
 struct LineIntersection {
   PointFloat point;
-  double angle;  // degrees in (-180, 180], from the first equation's (a, b) to the second's
+  double angle;  // degrees, -180 to 180, from the first equation's (a, b) to the second's
 };
 LineIntersection IntersectSegmentWithLineEquation(const LineFloat& first,
                                                   const LineEquation& second);

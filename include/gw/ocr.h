@@ -119,12 +119,12 @@ OVRA_API void GW_ThresholdDataLocal(const uint32_t* session, uint32_t write, uin
                                     GW_Error_struct* error);
 OVRA_API void GW_ThresholdDataColor(const uint32_t* session, uint32_t write, uint32_t* colorMode,
                                     ColorPlaneRange* ranges, GW_Error_struct* error);
-/* An array of up to 255 GW_ValidCharacters; no more characters than that are read. */
+/* An array of up to 255 GW_ValidCharacters. Unless it is empty, no more characters are read. */
 OVRA_API void GW_SetValidCharacters(const uint32_t* session, GWHandle positions,
                                     GW_Error_struct* error);
 
-/* Only version 4 takes OVRA_ALL_CHARACTERS, and only after it do files restore the strategy and the
- * settings of lines, spaces and the shortest cut. */
+/* Only version 4 takes OVRA_ALL_CHARACTERS. After the others, files do not restore the strategy and
+ * the settings of lines, spaces and the shortest cut. */
 OVRA_API void GW_Train(const uint32_t* session, const GW_GRImage_struct* image, const GW_ROI* roi,
                        const char* text, int32_t index, GW_Error_struct* error);
 OVRA_API void GW_Train2(const uint32_t* session, const GW_GRImage_struct* image, const GW_ROI* roi,
