@@ -20,8 +20,8 @@ constexpr int kSmallestCutSide = 6;
 constexpr int kValleyWidth = 3;
 constexpr int kScoreMargin = 400;
 
-// What it costs to cross each pixel: ink is bright, and the cores of characters, holes included,
-// are as dear as can be.
+// What it costs to cross each pixel: the cores of characters, holes included, are as dear as can
+// be, and if there are greys, other ink is bright.
 void PrepareCutImage(const Ink& ink, const ShortestCutOptions& options, GRImage_struct* image) {
   ThrowIfError(ResizeImage(image, ink.pixels().width, ink.pixels().height));
   ink.Paint(WritablePixelsOf<PixelU8>(image));

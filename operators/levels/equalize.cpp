@@ -19,8 +19,8 @@ struct Classes {
 
 // For each class, how far above the lowest level its pixels go: in proportion to how many lie in
 // the classes after `first` and up to this one. So `first` goes to the lowest level, and `last`, if
-// any lie there, rises by `height`. If half of a U8 picture is 10 and half is 20, they become 128
-// and 255.
+// any lie there, rises by `height`. If two fifths of a U8 picture are 10 and the rest 20, they
+// become 102 and 255.
 std::vector<float> RisesOf(std::span<const int32_t> counts, int first, int last, float height) {
   const int64_t base = counts[first];
   int64_t total = 0, cumulative = 0;

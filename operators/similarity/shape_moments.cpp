@@ -17,7 +17,8 @@ SpatialMoments SpatialMoments::Moved(PointDouble offset) const {
 
 SpatialMoments SpatialMoments::Central() const {
   const double u = x / area, v = y / area;
-  // With the division last, xy is exactly 0 for pixels that have a level or an upright axis.
+  // With the division last, xy is exactly 0 for pixels that have a level or an upright axis, unless
+  // they are so many that the products are rounded.
   return {.area = area,
           .xx = xx - x * x / area,
           .xy = xy - x * y / area,

@@ -43,7 +43,7 @@ enum class ParticleMeasure : uint32_t {
   kMeanVerticalSegment,
   kMaxDiameter,
   kHullAreaByDiameter,
-  kOrientation,  // degrees counter-clockwise on the screen; level is 180
+  kOrientation,  // degrees counter-clockwise on the screen; level is 180, or by rounding near 0
   kEllipseBreadth,
   kEllipseMajorAxis,
   kEllipseMinorAxis,

@@ -40,8 +40,8 @@ void SetNonLinearPyramidSettings(const NonLinearPyramidSettings& settings);
 // for the bit depth.
 class ImagePyramid {
  public:
-  // Above the first level on which `reference`, the template, has shrunk to 16 pixels, the levels
-  // are smoothed less. Without one, all are halved alike.
+  // Above the first level on which `reference`, the template, has shrunk to about 16 pixels, the
+  // levels are smoothed less. Without one, all are halved alike.
   ImagePyramid(const GRImage_struct* source, const ImageInfo* reference, int top,
                int filterMode = kNoFilter);
 

@@ -42,8 +42,8 @@ void FillSampleSetDerivatives(TemplateSampleSet& set, const TemplateGradientData
 
 // The pixels at the points of a template of that size, whose centre ((w - 1) / 2, (h - 1) / 2) is
 // laid on `centre` and which is turned by `radians`: bilinear, truncated, 0 outside and, unless the
-// template stays in its place, on the image's last row and column. They are given the mean 0 and
-// the norm 1, and the factor for that is returned.
+// template stays in its place, on the image's last row and column. They are given the mean 0 and,
+// unless all are equal, the norm 1, and the factor for that is returned.
 double SampleRotatedPointsNormalized(const GRImage_struct* image, int templateWidth,
                                      int templateHeight, PointDouble centre, double radians,
                                      std::span<const Point_struct> points, std::span<float> values);
