@@ -14,8 +14,9 @@ std::vector<double> GradientSampleWeights(const TemplateGradientData& data);
 std::vector<double> RotationSampleWeights(const TemplateGradientData& data);
 
 // `count` pixels at which the U8 mask, of the weights' size, is 0, row by row. They differ as long
-// as that is easy. With a centre they lie in the largest disc around it.
-// Throws kPatternNoSamplePoints for no count, and kTemplateContrastTooLow if too much is masked.
+// as that is easy. With a centre they lie in the largest disc around it, or less than a pixel
+// outside. Throws kPatternNoSamplePoints for no count, and kTemplateContrastTooLow if too much is
+// masked.
 std::vector<Point_struct> SelectWeightedSamplePoints(int count, const std::vector<double>& weights,
                                                      const GRImage_struct* mask,
                                                      std::optional<PointFloat> centre = {});

@@ -23,6 +23,6 @@ inline bool IsOnFrame(PointDouble p, int width, int height) {
 
 // Moves `points` from their places in `previous` to those in `current`, which has the same sizes
 // and at least one pixel. A point outside the frame stays, and so does one without texture around
-// it. It allocates.
+// it on any level. It allocates.
 void TrackPoints(FrameLevels previous, FrameLevels current, const PointTrackingOptions& options,
                  std::span<PointFloat> points);

@@ -73,7 +73,7 @@ class Learner {
   }
 
   ShiftLevels LearnShiftLevels() const {
-    // Not OfMask: here a coarse pixel is masked for any part of it.
+    // Not OfMask: here a small masked part is enough to mask a coarse pixel.
     const ImagePyramid masks(mask_, image_, pyramid_.top());
     ShiftLevels shift;
     for (int level = 0; level <= pyramid_.top(); ++level)

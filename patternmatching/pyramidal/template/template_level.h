@@ -50,7 +50,7 @@ void GatherGradientPairs(const GRImage_struct* image, Point_struct origin,
 inline constexpr uint32_t kLongVector = 1024;
 double NormFactorOf(int64_t sumOfSquares, size_t count, uint32_t pixelType);
 
-// Both are at least 0; a grey-value score may pass 1. The factors are norm factors.
+// Both are at least 0, and may pass 1. The factors are norm factors.
 double GrayvalueScore(std::span<const int16_t> a, float aFactor, std::span<const int16_t> b,
                       float bFactor);
 double GradientScore(std::span<const int16_t> a, std::span<const int16_t> b);

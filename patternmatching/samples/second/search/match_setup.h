@@ -1,5 +1,5 @@
 // What steers a search of the second generation, and its 1088 stored bytes. A setup that is refused
-// throws kBadMatchSetup, a mode kBadMatchMode, and a range that is NaN kBadAngleRange.
+// throws kBadMatchSetup, a mode argument kBadMatchMode, and a range that is NaN kBadAngleRange.
 #pragma once
 
 #include "frame/objects/match_records.h"
