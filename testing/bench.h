@@ -1,5 +1,5 @@
-// Benchmarks make the same call on a small and a large image on one core, and on the large one also
-// on all.
+// Most benchmarks make the same call on a small and a large image on one core, and on the large one
+// also on all.
 #pragma once
 
 #include <benchmark/benchmark.h>

@@ -10,7 +10,8 @@
 
 namespace Stereo {
 
-// The valid disparities of a band of rows, summed exactly over any range of columns.
+// The valid disparities of a band of rows, summed exactly over any range of columns after the
+// first.
 template <class T>
 class DisparitySums {
  public:

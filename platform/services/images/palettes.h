@@ -36,8 +36,9 @@ enum PaletteType : uint32_t {
 // Writes 256 entries.
 Status GetPalette(uint32_t type, PaletteEntry_struct* entries);
 
-// These throw. A caller's entries are padded with black; none at all give the grey ramp.
+// Throws for a type that is not predefined.
 FullPalette PredefinedPalette(uint32_t type);
+// Padded with black; without any entries, the grey ramp.
 FullPalette CallersPalette(std::span<const PaletteEntry_struct> entries);
 FullPalette CallersPalette(std::span<const RGB_struct> colours);
 

@@ -60,7 +60,7 @@ double FloorRoot(int64_t limit) {
   return double(root);
 }
 
-// The ring reaches half a pixel beyond either radius, so that equal ones give a closed line.
+// The ring is half a pixel wider on either side, so that equal radii give a closed line.
 void AnnulusSpans(const int32_t* words, const RectBounds& clip, SpanSink sink) {
   const int64_t inner = words[2], outer = words[3];
   const PointDouble start = ScreenDirection(AngleDegrees(words[4]));

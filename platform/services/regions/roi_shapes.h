@@ -19,8 +19,8 @@ int MinimumWordCount(uint32_t kind);
 // kBadRegion for an unknown kind or too few words and, if `strict`, for a plain or rotated
 // rectangle with reversed edges. The kinds 8 and 9, which only hosts know, pass.
 Status ValidateROIContour(const ROIContour_struct* contour, bool strict = false);
-// A box around every pixel of the contour, right and bottom outside; empty when it has none.
-// An unknown kind has none, too few words are kBadRegion.
+// A box that holds every pixel of the contour, right and bottom outside. A turned rectangle or part
+// of a ring may leave it wider. Empty for an unknown kind; too few words are kBadRegion.
 Status CalcROIContourExtents(const ROIContour_struct* contour, RectBounds* extents);
 
 // These two leave the bounds of the contour's region to UpdateROIBoundingRect, and a contour of

@@ -46,7 +46,7 @@ std::span<Point_struct> PositionsOf(ROIContour_struct* contour) {
   return contour->kind == OVRA_CONTOUR_ROTATED_RECT ? points.first(2) : points;
 }
 
-// Moves the centre of an upright box; its size stays, whatever the rounding.
+// Moves the centre of a box; its sides keep their lengths, whatever the rounding.
 void MoveBox(int32_t* words, const RigidMap& map, bool exchangeSides) {
   double width = double(words[2]) - words[0], height = double(words[3]) - words[1];
   const PointDouble centre = map(words[0] + (width - 1) / 2, words[1] + (height - 1) / 2);
