@@ -1,10 +1,10 @@
 /* The graphical environment's data as they reach the GW_ functions.
  *
- * A GW_ function does nothing when an error comes in, and reports its own in the same cluster; all
- * zeros is a cluster without an error. Unlike in ovra.h, the sources come before the destination.
- * Unless it says otherwise, a destination that names no image means "in place": it is set to the
- * first source. A mask is optional. A reference to a released image is an error, except that an
- * optional one counts as absent. */
+ * A GW_ function, unless it disposes of a session or a set, does nothing when an error comes in. It
+ * reports its own in the same cluster; all zeros is a cluster without an error. Unlike in ovra.h,
+ * the sources come before the destination. Unless it says otherwise, a destination that names no
+ * image means "in place": it is set to the first source. A mask is optional. A reference to a
+ * released image is an error, except that an optional one counts as absent. */
 #pragma once
 
 #include "ovra/types.h"

@@ -55,7 +55,7 @@ OVRA_API int ovraDivideConstant(GRImage_struct* destination, const GRImage_struc
 
 /* The same with a RoundingMode_enum. It counts for two U8, I16, U16 or RGB32 images of one type and
  * for a U8, I16 or U16 image and a value; other integer quotients are always truncated. To the
- * nearest, a `value` beyond the type's range counts as its end. */
+ * nearest, a `value` above the range of a U8 or U16 image counts as its end. */
 OVRA_API int ovraDivide2(GRImage_struct* destination, const GRImage_struct* first,
                          const GRImage_struct* second, uint32_t rounding);
 OVRA_API int ovraDivideConstant2(GRImage_struct* destination, const GRImage_struct* source,

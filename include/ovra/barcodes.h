@@ -113,7 +113,9 @@ OVRA_API BarcodeResultList* ovraReadBarcode2(const GRImage_struct* image,
 
 typedef struct BarcodeGradingRequest {
   int32_t gradeFlag; /* not 0 asks for grades */
-  int32_t lineCount; /* rows, half a pixel apart, that are averaged into a scan; at least 1 is */
+  /* Rows that are averaged into a scan; at least 1 is. They lie half a pixel apart, and farther in
+   * labels of more than some 500 pixels. */
+  int32_t lineCount;
 } BarcodeGradingRequest;
 
 /* The grades of a label, each 'A' to 'D' or 'F'. Most are the mean of ten scans across the outline,

@@ -245,8 +245,8 @@ typedef struct CameraReport {
 /* For a model. ovra/calibration_learning.h gives the formulas. */
 OVRA_API CameraReport* ovraCalibrationGetCameraParameters(const GRImage_struct* image);
 
-/* A copy of a learning image, 64 pixels on its longer side. `type` 0 is view `index` of a lens,
- * 1 the view of a perspective plane, 2 that of a microplane model. */
+/* A copy of a learning image, up to 64 pixels on its longer side. `type` 0 is view `index` of a
+ * lens, 1 the view of a perspective plane, 2 that of a microplane model. */
 OVRA_API int ovraCalibrationGetThumbnailImage(const GRImage_struct* image,
                                               GRImage_struct* destination, uint32_t type,
                                               uint32_t index);

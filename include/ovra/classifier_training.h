@@ -132,8 +132,8 @@ typedef struct ClassifierAccuracyReport_struct {
   uint32_t** confusionMatrix; /* [true class][answer]: the number of samples */
 } ClassifierAccuracyReport_struct;
 
-/* Classifies the session's own samples, which flatters: the nearest sample is always right, and so
- * is a one-class machine, whose "Unknown" counts as its class. */
+/* Classifies the session's own samples, which flatters: the nearest sample is right unless classes
+ * share one, and a one-class machine always is, as its "Unknown" counts as its class. */
 OVRA_API ClassifierAccuracyReport_struct* ovraGetClassifierAccuracy(
     const ClassificationSessionHandle* session);
 

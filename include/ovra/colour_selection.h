@@ -34,10 +34,10 @@ OVRA_API ColorSpectrumInfo* ovraLearnColor(const GRImage_struct* image, const RO
 
 /* A score for each contour, or one for the whole image. A hole is scored as a contour of its own
  * and stays part of the outer one, while ovraLearnColor leaves it out. The score is 1000 for equal
- * colours, 0 for none in common, -1000 when either side has no pixels. Shades of one sector count
- * as equal: to hold a colour to a tolerance, compare the means that ovraColorHistogram2 takes in
- * mode 4. The spectrum has 16 to 60 finite values; a negative one has its bin ignored. `count` may
- * be NULL. The result is for ovraDispose. */
+ * colours, 0 for none in common or in neighbouring bins, -1000 when either side has no pixels.
+ * Shades of one sector count as equal: to hold a colour to a tolerance, compare the means that
+ * ovraColorHistogram2 takes in mode 4. The spectrum has 16 to 60 finite values; a negative one has
+ * its bin ignored. `count` may be NULL. The result is for ovraDispose. */
 OVRA_API int32_t* ovraMatchColor(const GRImage_struct* image, const ColorSpectrumInfo* learnt,
                                  const ROI_struct* roi, int32_t* count);
 

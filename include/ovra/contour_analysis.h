@@ -138,8 +138,9 @@ OVRA_API CurvatureClasses_struct* ovraContourClassifyCurvature(GRImage_struct* c
  * and none when the contour was extracted and compared both from the left and from the top.
  *
  * `smoothingKernel` is 0 or odd: each point of the master becomes the mean of the two that lie half
- * a kernel to either side. `matchSetup` is NULL or empty, unless the template image has a
- * contour template (ovra/contour_templates.h): the master may then lie anywhere.
+ * a kernel to either side and, from a kernel of 65 on, of some between them. `matchSetup` is NULL
+ * or empty, unless the template image has a contour template (ovra/contour_templates.h): the master
+ * may then lie anywhere.
  *
  * Given the target itself as the template, its contour is measured against its fit. From a line,
  * circle or ellipse every point gets a distance; from an ellipse it runs towards the centre. */

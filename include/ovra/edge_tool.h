@@ -70,8 +70,9 @@ typedef struct PathEdgeList {
  * clockwise from their top left corner, on the right and below along the first pixels outside;
  * ovals counter-clockwise from their right end. An annulus runs along its outer arc from the start
  * angle to the end angle, inwards, back along its inner arc and, unless both angles are equal,
- * outwards; with equal radii it is one arc. On ovals and full rings, positions count from a pixel
- * before the start. `process` is an EdgeProcessType. Release the list with ovraDispose. */
+ * outwards; with equal radii it is one arc. On ovals, closed paths and full rings, positions count
+ * from a pixel before the start. `process` is an EdgeProcessType. Release the list with
+ * ovraDispose. */
 OVRA_API PathEdgeList* ovraEdgeTool4(const GRImage_struct* image, const ROI_struct* roi,
                                      uint32_t process, const EdgeOptions* options, int32_t reverse);
 /* The same, never in reverse. */

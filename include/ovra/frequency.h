@@ -36,8 +36,8 @@ OVRA_API int ovraFFT(GRImage_struct* destination, const GRImage_struct* source);
 OVRA_API int ovraInverseFFT(GRImage_struct* destination, const GRImage_struct* source);
 
 /* Weakens the frequencies of `mode` (FrequencyMode_enum) by the product of a linear ramp along each
- * axis. For the low ones the ramps are 0 along the spectrum's edges, so that level and upright
- * structures vanish however fine they are. */
+ * axis of more than one pixel. For the low ones the ramps are 0 along the spectrum's edges, so that
+ * level and upright structures vanish however fine they are. */
 OVRA_API int ovraAttenuate(GRImage_struct* destination, const GRImage_struct* source, int32_t mode);
 
 /* Clears the frequencies of `mode` (FrequencyMode_enum): OVRA_HIGH_FREQUENCIES makes a low-pass.

@@ -90,7 +90,8 @@ typedef struct CaliperReport {
 } CaliperReport;
 
 /* All pairs of edges along 5 or more pixels that have the pattern and the distance, neighbours or
- * not: without a distance, 16 pins give 136 pairs. The caliper always uses the 90 % level:
+ * not: without a distance, 16 pins give 136 pairs. On a path that bends back, an edge's partners
+ * end at the first that is too far away. The caliper always uses the 90 % level:
  * OVRA_LOCATE_DERIVATIVE_PEAK, and any value above it or below 0, means the cubic spline here. */
 OVRA_API CaliperReport* ovraCaliperTool(const GRImage_struct* image, const Point_struct* points,
                                         int32_t count, const EdgeOptions_v1* edgeOptions,

@@ -12,8 +12,9 @@
  * need cameras side by side; those one above the other can be learnt and rectified, but no more.
  *
  * Pixels without a disparity hold the caller's `invalid` value, such as -16. It must not lie above
- * 0 and below 16 * (minDisparity + numberOfDisparities) + 1, and should lie more than 1 from every
- * valid one. I16 images hold it rounded or truncated, and both forms are recognised.
+ * 0 and below 16 * (minDisparity + numberOfDisparities) + 1, nor above 0 at all if that is
+ * negative, and should lie more than 1 from every valid one. I16 images hold it rounded or
+ * truncated, and both forms are recognised.
  *
  * Lengths have the unit of the grid. Points lie in the frame of the rectified left camera: x to the
  * right, y down, z ahead. Calls on one session run one after another. */
@@ -201,8 +202,9 @@ typedef struct StereoDepthRange {
 } StereoDepthRange;
 
 /* The results are float images, NaN where the disparity is invalid or the depth outside the range.
- * `depthError`, which is never NULL, gets the change of depth for one pixel of disparity. A
- * disparity that is exactly that of infinity gives the focal length as its depth. */
+ * `depthError`, which is never NULL, gets the change of depth for one pixel of disparity; for a
+ * disparity d below 1 it is that at 2 - d. A disparity that is exactly that of infinity gives the
+ * focal length as its depth. */
 OVRA_API int ovraLumeno3DBincocularStereoGetDepthImage(
     const GRImage_struct* disparity, GRImage_struct* depth, GRImage_struct* depthError,
     Lumeno3DSessionHandle* session, uint32_t unused, float invalid, const StereoDepthRange* range);

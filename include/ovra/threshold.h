@@ -121,8 +121,8 @@ OVRA_API int ovraLocalThreshold2(GRImage_struct* destination, const GRImage_stru
                                  int32_t windowWidth, int32_t windowHeight, uint32_t method,
                                  double deviationFactor, double deviationRange, uint32_t objectType,
                                  float newValue);
-/* The same with a range of 0: method 2 is refused, and method 3 marks what is brighter than its
- * mean for either type of object. */
+/* The same with a range of 0: method 2 is refused, and method 3, unless the factor is 0, marks what
+ * is brighter than its mean for either type of object. */
 OVRA_API int ovraLocalThreshold(GRImage_struct* destination, const GRImage_struct* source,
                                 int32_t windowWidth, int32_t windowHeight, uint32_t method,
                                 double deviationFactor, uint32_t objectType, float newValue);

@@ -6,9 +6,10 @@
  * the library runs the screen; the caller needs no event loop.
  *
  * Position and size are those of the picture, without frame or title; a side is at most 8192.
- * Column x of the image begins at width / 2 + (x - centre) * zoom, unsmoothed. Overlays are
- * enlarged with the image. Settings may be made before the first image, and last until the window
- * is closed. Outputs may be NULL unless a function has only one. */
+ * Unless it is zoomed to fit, column x of the image begins at width / 2 + (x - centre) * zoom. It
+ * is never smoothed. Overlays are enlarged with the image. Settings may be made before the first
+ * image, and last until the window is closed. Outputs may be NULL unless a function has only one.
+ */
 #pragma once
 
 #include "ovra/palettes.h"
