@@ -101,6 +101,7 @@ TEST(MatchPattern, RangesAndRegionsSelectTheirParts) {
   for (const Case& c : {Case{{{-20, 20}}, nullptr, PartsAt({0, 1, 2, 11})},
                         {{{35, 100}, {-130, -100}}, nullptr, PartsAt({3, 4, 8})},
                         {{{-180, 180}}, upperLeft, PartsAt({0, 1, 5, 6})},
+                        {{{-179.9f, 180}}, upperLeft, PartsAt({0, 1, 5, 6})},
                         {{kCircle}, level, PartsAt({5, 6, 7})},
                         {{kCircle}, slanted, PartsAt({2, 6, 10})}}) {
     for (const uint32_t algorithm : kMatchers)

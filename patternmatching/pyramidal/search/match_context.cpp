@@ -59,7 +59,7 @@ void MatchContext4::Apply(const AdvancedSetupDataOption_struct& option) {
 void MatchContext4::AddRange(double lower, double upper) {
   ThrowUnless(std::abs(lower) <= 360 && std::abs(upper) <= 360, kBadAngleRange);
   ThrowUnless(lower <= upper, kAngleRangeReversed);
-  const bool fullCircle = upper - lower >= 360;
+  const double width = upper - lower;
   if (upper < 0) {
     lower += 360;
     upper += 360;
@@ -68,7 +68,8 @@ void MatchContext4::AddRange(double lower, double upper) {
   if (wraps) lower += 360;
 
   SearchedRange& range = ranges_.emplace_back(SearchedRange{int(lower), int(upper)});
-  if (fullCircle) {
+  // In whole degrees, a range through 0 may meet itself a little before that.
+  if (width >= 360 || (wraps && range.lower <= range.upper)) {
     wholeCircle_ = true;
     // From the degree after its upper end on, the range holds every one.
     if (wraps && range.lower <= range.upper) range.lower = (range.upper + 1) % 361;

@@ -102,7 +102,10 @@ Status ReallocateMemory(void** block, uint64_t bytes) {
   if (!block) return kNullPointer;
   if (!*block) return AllocateMemory(block, bytes);
   if (bytes > kLargestBlock) return kOutOfMemory;
-  void* moved = std::realloc(*block, std::max<uint64_t>(bytes, 1));
+  void* moved;
+  do {
+    moved = std::realloc(*block, std::max<uint64_t>(bytes, 1));
+  } while (!moved && FreeKeptBlocks());
   if (!moved) return kOutOfMemory;
   PreferHugePages(moved, bytes);
   *block = moved;
