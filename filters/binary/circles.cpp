@@ -107,7 +107,7 @@ Status FindCirclesImpl(const GRImage_struct* source, GRImage_struct* destination
     circles.Assign(found);
     const std::vector<Point_struct> outlines = OutlinesOf(found, source);
 
-    if (found.empty()) KeepOriginal(destination);  // an empty list is allocated for the caller
+    if (found.empty()) KeepOriginal(destination);  // the caller's empty list is allocated later
     PrepareDestination(source, destination);
     cores.Paint(destination, UINT8_MAX, shown);
     const auto pixels = WritablePixelsOf<PixelU8>(destination);

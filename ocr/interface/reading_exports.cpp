@@ -71,9 +71,9 @@ Report* ReadReport(const ReadCall& call, const TextReadOptions* read = nullptr,
     ValidCharacters given;
     if (read)
       ApplyValidCharacters(*read, std::clamp<int>(read->validCount, 0, OVRA_OCR_POSITIONS), given);
-    const bool first = std::is_same_v<Report, TextReadReport>;
-    const ReadRequest request =
-        read ? ReadRequest{given, read->validCount, first} : RequestOf(set, first);
+    const bool firstGeneration = std::is_same_v<Report, TextReadReport>;
+    const ReadRequest request = read ? ReadRequest{given, read->validCount, firstGeneration}
+                                     : RequestOf(set, firstGeneration);
     report = NewReport<Report>(ReadText(set, region, request), region);
   });
   if (status == kSuccess) return report.release();

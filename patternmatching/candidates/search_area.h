@@ -18,7 +18,7 @@ class SearchArea {
   // those of the image.
   SearchArea(const ImageInfo* image, const ROI_struct* roi, int level);
 
-  // Whole positions lie within these, and their scores compare no pixel outside them.
+  // Positions in whole pixels lie within these, and their scores compare no pixel outside them.
   const RectBounds& bounds() const { return bounds_; }
   // The positions of a row of the bounds at which a search starts.
   RotatedRectangularRegion::Columns SeedColumns(int y) const;

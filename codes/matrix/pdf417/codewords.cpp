@@ -80,7 +80,8 @@ class TextDecoder {
   SubMode latched_ = kAlpha, current_ = kAlpha;
 };
 
-// Five codewords hold six bytes; those of the tail one each.
+// Five codewords hold six bytes. Without `wholeGroups` the last one to five are a tail, and hold
+// one each.
 bool DecodeBytes(Codewords codewords, bool wholeGroups, std::string& data) {
   if (wholeGroups && codewords.size() % 5 != 0) return false;
   for (; codewords.size() >= (wholeGroups ? 5 : 6); codewords = codewords.subspan(5)) {

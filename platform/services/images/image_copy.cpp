@@ -139,7 +139,7 @@ Status SwapImages(GRImage_struct* a, GRImage_struct* b) {
 Status ReplaceImage(GRImage_struct* image, GRImage_struct* result) {
   return StatusOf([&] {
     AttachmentsOf(result).ShareSessions(AttachmentsOf(image));
-    // In this order, the image is the last that the objects are told.
+    // Objects that both now hold are told of each in turn: in this order, `image` is the last.
     Exchange(ObjectOf(result), ObjectOf(image));
     ObjectOf(image).KeepOriginalFrom(ObjectOf(result));
   });
