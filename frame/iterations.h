@@ -1,5 +1,5 @@
-// Numbers of iterations are stored in files and setups, and a pose that swings to and fro would use
-// up any number. What settles at all has settled long before this one.
+// Limits the iterations that callers, files and setups ask for: a pose that swings to and fro would
+// use up any number. What settles at all has settled long before this one.
 #pragma once
 
 inline constexpr int kMostIterations = 1000;

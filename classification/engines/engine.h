@@ -28,7 +28,7 @@ struct ClassificationResult {
   double classificationScore = 0;               // 0 to 1000: how clearly the class has won
   double identificationScore = 0;               // 0 to 1000: the likeness to the class
   std::vector<DistanceRecord> classDistances;   // of the classes with samples, in their order
-  std::vector<DistanceRecord> sampleDistances;  // nearest first; only when asked for
+  std::vector<DistanceRecord> sampleDistances;  // nearest first; only of KNN, when asked for
 
   // The engine's working memory.
   std::vector<double> values;

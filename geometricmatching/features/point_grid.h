@@ -1,4 +1,4 @@
-// Spares a test of each against each the pairs that lie far apart.
+// Finds the points near a place without looking at all of them.
 #pragma once
 
 #include <algorithm>
@@ -77,8 +77,9 @@ class PointGrid {
   std::vector<uint32_t> chains_;  // the last point of each
 };
 
-// Each feature in turn absorbs the later ones that are the `same`, which lie within `reach` of it.
-// One that is `better` takes its place in the list and in the tests that follow.
+// Each feature in turn absorbs the later ones that are the `same`. One that is `better` takes its
+// place in the list and in the tests that follow. `same` must itself refuse features that lie
+// farther apart than `reach`, which only spares it most of them.
 template <class Item>
 void MergeDuplicates(std::vector<Item>& features, double reach, auto same, auto better) {
   PointGrid grid(2 * reach);

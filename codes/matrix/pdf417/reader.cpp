@@ -36,9 +36,9 @@ std::optional<Code2DReadResult> ReadCandidate(const PDF417Candidate& candidate, 
       erasures,           symbol->rows, symbol->columns, extent};
 }
 
-// Bands whose widths add up to more than kMostDiagonals of the image come of texture. To look
-// through them all would take seconds. Those that hold a symbol among other codes reach a third of
-// it.
+// Bands whose widths add up to more than kMostDiagonals times the image's diagonal come of texture,
+// and to look through them all would take seconds. Where a symbol lies among other codes, they
+// reach a third of that.
 bool IsTexture(std::span<const PDF417Band> bands) {
   constexpr int kMostDiagonals = 8;
   int bins = 0;
