@@ -16,7 +16,8 @@ class EdgeSearch::Detector {
         scale_(double(search.kernelNormaliser()) *
                (search.lineCombination == OVRA_COLUMNS_MEDIAN ? 1 : search.lineCount)),
         threshold_(search.minThreshold * float(scale_)),
-        hysteresis_(search.hysteresis > 0 ? search.hysteresis * float(scale_) : 0) {}
+        hysteresis_(search.hysteresis > 0 ? search.hysteresis * float(scale_) : 0),
+        noise_(float(search.earlierNoise * scale_)) {}
 
   void Run(bool measureNoise, bool mustConfirm) {
     FindExtrema(/*withLast=*/hysteresis_ == 0 && !mustConfirm);
@@ -131,7 +132,7 @@ class EdgeSearch::Detector {
 
   // An edge of the other polarity ends a stretch of noise too.
   void RecordMerged(bool measureNoise) {
-    float noise = 0;
+    float noise = noise_;
     for (const Extremum e : extrema_) {
       if (IsStrong(e)) [[unlikely]] {
         noise_ = std::exchange(noise, 0);
@@ -189,7 +190,7 @@ class EdgeSearch::Detector {
   const double scale_;
   const float threshold_, hysteresis_;
   std::span<Extremum> extrema_;
-  float noise_ = 0;
+  float noise_;
 };
 
 void EdgeSearch::DetectEdges(bool measureNoise, bool mustConfirm) {

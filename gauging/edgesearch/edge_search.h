@@ -75,6 +75,8 @@ struct EdgeSearchSettings {
   bool noProfile = false;
   // A faster walk over nearest pixels, which may break ties otherwise.
   bool allowDirectSampling = true;
+  // Noise on the way from the last edge to this path, which the first edge inherits.
+  double earlierNoise = 0;
   // Of the image that is searched; they speed up bilinear sums.
   const PixelPairs* pairs = nullptr;
   ImageCalibrationView calibration{};
@@ -127,8 +129,10 @@ class EdgeSearch : public EdgeSearchSettings, public EdgeSearchResult {
                  const EdgeSearchFlags& flags = {});
 
   // Searches along points about a pixel apart, of which half a kernel at either end is margin, and
-  // measures noise. Where the band leaves the image there are no edges. `points` are used up.
-  void FindEdgesAlongPointPath(const GRImage_struct* image, std::span<PointFloat> points);
+  // measures noise. Where the band leaves the image there are no edges. `points` are used up. Those
+  // of a ring overlap: they repeat after `ringSize` points.
+  void FindEdgesAlongPointPath(const GRImage_struct* image, std::span<PointFloat> points,
+                               size_t ringSize = 0);
 
   // How strong an edge runs *along* the line: the mean derivative across it. `edgePolarity` is that
   // seen by the lines of a rake in `rakeDirection`, and the line runs from the rake's first line to

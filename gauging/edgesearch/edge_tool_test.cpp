@@ -80,13 +80,15 @@ TEST(EdgeTool, FollowsEveryKindOfContour) {
 }
 
 TEST(EdgeTool, AnEdgeWhereARingBeginsCountsOnce) {
-  const AutoROI ring = RegionOf({{OVRA_CONTOUR_ANNULUS, {30, 30, 20, 20, 0, 0}}});
-  for (const uint32_t kernelSize : {3, 7}) {
-    const EdgeOptions options{0, kernelSize, 3, 60, 1, 0};
-    for (double degrees = -4; degrees < 4; degrees += 0.1) {
-      const TestImage image = EdgeScene(61, 61, HalfPlaneDepth({30, 30}, 90 + degrees));
-      const auto list = Owned(ovraEdgeTool3(image, ring, OVRA_PROCESS_ALL, &options));
-      EXPECT_EQ(list->edgeCount, 2u) << kernelSize << ' ' << degrees;
+  for (const int radius : {10, 16, 20}) {
+    const AutoROI ring = RegionOf({{OVRA_CONTOUR_ANNULUS, {30, 30, radius, radius, 0, 0}}});
+    for (const uint32_t kernelSize : {3, 7}) {
+      const EdgeOptions options{0, kernelSize, 3, 60, 1, 0};
+      for (double degrees = -4; degrees < 4; degrees += 0.1) {
+        const TestImage image = EdgeScene(61, 61, HalfPlaneDepth({30, 30}, 90 + degrees));
+        const auto list = Owned(ovraEdgeTool3(image, ring, OVRA_PROCESS_ALL, &options));
+        EXPECT_EQ(list->edgeCount, 2u) << radius << ' ' << kernelSize << ' ' << degrees;
+      }
     }
   }
 }
@@ -119,6 +121,19 @@ TEST(EdgeTool, ReportsByProcess) {
   EXPECT_EQ(profile.elements().at(13), 20) << "left alone";
   GW_EdgeTool_v4(image.ref(), nullptr, nullptr, 0, 0, edges, nullptr, profile, &error);
   EXPECT_EQ(error.Take(), kBadRegion);
+}
+
+TEST(EdgeTool, AnEdgeOfTheOtherPolarityEndsTheNoiseAlsoBehindACorner) {
+  const TestImage image = GeneratedImage<PixelU8>(50, 5, [](int x, int) {
+    return std::array{50, 58, 8, 11, 71}[x / 10];
+  });
+  const EdgeOptions options{OVRA_POLARITY_RISING, 3, 3, 20, 4, 1};
+  for (const TestContour& line : {TestContour{OVRA_CONTOUR_LINE, {0, 2, 49, 2}},
+                                  TestContour{OVRA_CONTOUR_POLYLINE, {0, 2, 15, 2, 49, 2}}}) {
+    const auto list = Owned(ovraEdgeTool3(image, RegionOf({line}), OVRA_PROCESS_ALL, &options));
+    ASSERT_EQ(list->edgeCount, 1u);
+    EXPECT_EQ(list->edges->noise, 3) << line.kind;
+  }
 }
 
 TEST(EdgeTool, Errors) {

@@ -77,7 +77,7 @@ class PiecewiseSearch {
     search_.edges.swap(edges_);
     search_.calibratedEdges.swap(calibratedEdges_);
     search_.startOffset = startOffset_;
-    search_.noise = noise_;
+    search_.noise = std::exchange(search_.earlierNoise, 0);
     search_.conversionOk = conversionOk_;
   }
 
@@ -88,15 +88,9 @@ class PiecewiseSearch {
   }
 
   void Append(double length, double realLength) {
-    // The search knows only the noise on its own piece.
-    if (search_.edges.empty()) {
-      noise_ = std::max(noise_, search_.noise);
-    } else {
-      search_.edges[0].noise = std::max(search_.edges[0].noise, noise_);
-      noise_ = search_.noise;
-    }
     const std::vector<float>& values = search_.derivative;
-    if (values.size() >= 2) {
+    if (values.size() > 2) {
+      search_.earlierNoise = search_.noise;
       if (derivative_.size() == 1) startOffset_ = float(walked_) + search_.startOffset;
       derivative_.insert(derivative_.end(), values.begin() + 1, values.end() - 1);
       AppendEdges(search_.edges, walked_, edges_);
@@ -130,7 +124,6 @@ class PiecewiseSearch {
   std::vector<EdgeRecord> edges_, calibratedEdges_;
   std::vector<float> derivative_{0};
   float startOffset_ = 0;
-  double noise_ = 0;  // since the last edge
   bool conversionOk_ = true;
   double walked_ = 0, realWalked_ = 0;
 };
@@ -166,12 +159,14 @@ Points CornersOf(const ROIContour_struct* contour) {
   return {low, {high.x, low.y}, high, {low.x, high.y}, low};
 }
 
-// Goes once round `ring`, from `before` points ahead of its first to `after` points past its last.
-Points WithMarginsOfRing(std::span<const PointFloat> ring, int64_t before, int64_t after) {
+// Goes once round `ring`, from `overlap` points ahead of its first to as many past its last.
+void SearchRing(EdgeSearch& search, const GRImage_struct* image, const Points& ring,
+                int64_t overlap) {
+  const int64_t size = std::ssize(ring);
   Points points;
-  for (int64_t k = -before; k < std::ssize(ring) + after; ++k)
-    points.push_back(ring[PositiveRemainder(k, std::ssize(ring))]);
-  return points;
+  for (int64_t k = -overlap; k < size + overlap; ++k)
+    points.push_back(ring[PositiveRemainder(k, size)]);
+  search.FindEdgesAlongPointPath(image, points, /*ringSize=*/ring.size());
 }
 
 Points WithStraightMargins(const Points& path, int margin) {
@@ -184,8 +179,10 @@ Points WithStraightMargins(const Points& path, int margin) {
   return points;
 }
 
-// Of an oval or a path of pixels, with margins.
-Points PointPathOf(const ROIContour_struct* contour, int margin, bool reverse) {
+// Follows an oval or a path of pixels.
+void SearchPointPath(EdgeSearch& search, const GRImage_struct* image,
+                     const ROIContour_struct* contour, bool reverse) {
+  const int margin = MarginOf(search);
   const uint32_t kind = contour->kind;
   const int32_t* words = contour->words;
   const auto lastWithin = [](int32_t end) { return Saturate<int32_t>(end - int64_t{1}); };
@@ -196,11 +193,14 @@ Points PointPathOf(const ROIContour_struct* contour, int margin, bool reverse) {
   ThrowUnless(path.size() >= 2, kBadRegion);
   if (kind == OVRA_CONTOUR_OVAL) SpreadEvenly(path);
   if (reverse) std::ranges::reverse(path);
-  if (kind == OVRA_CONTOUR_OPEN_PATH) return WithStraightMargins(path, margin);
+  if (kind == OVRA_CONTOUR_OPEN_PATH) {
+    path = WithStraightMargins(path, margin);
+    return search.FindEdgesAlongPointPath(image, path);
+  }
   if (kind == OVRA_CONTOUR_CLOSED_PATH) path.pop_back();
-  // The path overlaps itself by a point at each end, so that an edge at the joint has neighbours.
-  const int64_t reach = std::min<int64_t>(margin + 1, std::ssize(path));
-  return WithMarginsOfRing(path, reach, reach);
+  // Beyond the margin the path overlaps itself by a point at each end, so that an edge at the joint
+  // has neighbours.
+  SearchRing(search, image, path, std::min<int64_t>(margin + 1, std::ssize(path)));
 }
 
 }  // namespace
@@ -216,10 +216,9 @@ void EdgeSearchAlongArc(EdgeSearch& search, const GRImage_struct* image, Point_s
   if (isRing) {
     // It overlaps itself by the very same points, or an edge at the joint is found twice or never.
     SpreadEvenly(points);
-    points = WithMarginsOfRing(points, margin + 1, margin + 1);
-  } else {
-    SpreadEvenly(std::span(points).subspan(margin, points.size() - 2 * margin));
+    return SearchRing(search, image, points, margin + 1);
   }
+  SpreadEvenly(std::span(points).subspan(margin, points.size() - 2 * margin));
   search.FindEdgesAlongPointPath(image, points);
 }
 
@@ -242,10 +241,8 @@ void EdgeSearchAlongPath(EdgeSearch& search, const GRImage_struct* image, const 
     }
     case OVRA_CONTOUR_OVAL:
     case OVRA_CONTOUR_CLOSED_PATH:
-    case OVRA_CONTOUR_OPEN_PATH: {
-      Points points = PointPathOf(contour, MarginOf(search), reverse);
-      return search.FindEdgesAlongPointPath(image, points);
-    }
+    case OVRA_CONTOUR_OPEN_PATH:
+      return SearchPointPath(search, image, contour, reverse);
   }
   Points corners = CornersOf(contour);
   if (reverse) std::ranges::reverse(corners);

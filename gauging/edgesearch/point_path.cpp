@@ -26,8 +26,8 @@ void EdgePositionsAlongPath(std::span<const PointFloat> points, std::span<EdgeRe
 
 }  // namespace
 
-void EdgeSearch::FindEdgesAlongPointPath(const GRImage_struct* image,
-                                         std::span<PointFloat> points) {
+void EdgeSearch::FindEdgesAlongPointPath(const GRImage_struct* image, std::span<PointFloat> points,
+                                         size_t ringSize) {
   CheckType(image);
   ClearResults();
   lineCount = Saturate<uint32_t>(width);
@@ -37,17 +37,27 @@ void EdgeSearch::FindEdgesAlongPointPath(const GRImage_struct* image,
     conversionOk &= convert.allValid;
   }
 
+  // The lines across the path lie askew at its first and last point, which have but one neighbour.
+  // On a ring the same points a turn away have two; with other values an edge at the joint could be
+  // found twice or never.
+  const auto closeRing = [&](auto& profile) {
+    if (ringSize == 0) return;
+    profile.front() = profile[ringSize];
+    profile.back() = profile[profile.size() - 1 - ringSize];
+  };
   const bool median = lineCombination == OVRA_COLUMNS_MEDIAN;
   bool converted = true;
   if (SumsInIntegers()) {
     std::vector<uint32_t> sums;
     ThrowIfError(ExtractPathProfileU32(image, sums, points, interpolation, width, lineGap,
                                        calibration, &converted, median));
+    closeRing(sums);
     profileSums_.assign(sums.begin(), sums.end());
     FilterProfile<int32_t>(profileSums_, kernelSize, /*maskInvalidSamples=*/true, derivative);
   } else {
     ThrowIfError(ExtractPathProfileF32(image, profileValues_, points, interpolation, width, lineGap,
                                        calibration, &converted, median));
+    closeRing(profileValues_);
     FilterProfile<float>(profileValues_, kernelSize, /*maskInvalidSamples=*/true, derivative);
   }
   conversionOk &= converted;
