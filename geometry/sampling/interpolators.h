@@ -73,10 +73,12 @@ struct BilinearCell {
     return uint8_t(int(MixHues(MixHues(upperLeft.hue, upperRight.hue, fx),
                                MixHues(lowerLeft.hue, lowerRight.hue, fx), fy)));
   }
-  // Between two of the 256 hues, the short way round their circle.
+  // Between two of the 256 hues, the short way round their circle. Hues that are mixed themselves
+  // lie up to half a turn outside it, so their difference can be nearly two turns.
   KERNEL_INLINE static Real MixHues(Real a, Real b, Real t) {
-    const Real turn = b - a;
-    return (turn > 127 ? turn - 256 : turn < -127 ? turn + 256 : turn) * t + a;
+    const Real way = b - a, size = std::abs(way);
+    const Real turns = size > 256 + 127 ? 2 * 256 : size > 127 ? 256 : 0;
+    return (way - std::copysign(turns, way)) * t + a;
   }
 };
 

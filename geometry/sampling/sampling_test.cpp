@@ -36,6 +36,8 @@ TEST(Interpolators, HuesTakeTheShortWay) {
   const auto hue = [](uint8_t value) { return HSL_struct{0, 0, value, 0}; };
   EXPECT_EQ(Between(hue(250), hue(4), 0.5f).hue, 255);
   EXPECT_EQ(Between(hue(4), hue(250), 0.5f).hue, 255);
+  const BilinearCell besideCyan{hue(2), hue(131), hue(255), hue(125), 0.9f, 0.4f};
+  EXPECT_EQ(besideCyan.Blend().hue, 132);
   EXPECT_EQ(LerpHSL32Pixel(hue(250), hue(6), 0.5, 0.5).hue, 0);
   EXPECT_EQ(LerpHSL32Pixel(hue(126), hue(130), 0.5, 0.5).hue, 128);
   EXPECT_EQ(LerpRGB32Pixel({0, 0, 250, 9}, {0, 0, 6, 9}, 0.5, 0.5).red, 128);
