@@ -29,8 +29,8 @@ OVRA_API int ovraLearnPattern(GRImage_struct* image, uint32_t learnMode);
  * part, and scores lower there. Round parts with a small mark mostly come at a wrong angle.
  *
  * Angle ranges lose their fractions and span at most 360; write one through 0 as (-10, 10) or
- * (350, 370). One of a single angle allows those up to 6 degrees away. Matches outside them are
- * dropped last, so fewer than asked for may be left.
+ * (350, 370), as (350, 10) finds nothing. One of a single angle allows those up to 6 degrees away.
+ * Matches outside them are dropped last, so fewer than asked for may be left.
  *
  * A line UseLumeno50PMShift=1 in /etc/zrlumeno/settings makes shifted searches follow only two
  * candidates for each match asked for, and at least 20: they get faster and miss more. */

@@ -81,7 +81,8 @@ TEST(FirstGeneration, SetupsHoldTheSectorsOfTheirRanges) {
     int firstSector, sectorCount;
   };
   for (const Case& c : {Case{{-30, 30}, {330, 30}, 54, 12}, Case{{30, 90}, {30, 90}, 5, 11},
-                        Case{{-400, -380}, {320, 340}, 53, 4}, Case{{-360, 0}, {0, 0}, 0, 60}}) {
+                        Case{{-400, -380}, {320, 340}, 53, 4}, Case{{-360, 0}, {0, 0}, 0, 60},
+                        Case{{15, 13}, {0, 0}, 0, 0}}) {
     const MatchSetup setup = SetupMatchPatternImpl(2, 300, 2, {&c.given, 1});
     EXPECT_EQ(setup.ranges[0].lower, c.stored.lower);
     EXPECT_EQ(setup.ranges[0].upper, c.stored.upper);

@@ -385,6 +385,7 @@ TEST(SampleSetups, MatchRangesAndOptionsLandInTheirBytes) {
       {{400, 420}, "6-10 40-60 "},
       {{0, 360}, "0-59 0-359 "},
       {{350, 10}, ""},
+      {{15, 13}, ""},
       {{355, 359.5}, "59-59 355-359 "}};
   for (const auto& [range, marked] : cases) {
     GW_SetupMatchPattern2(setup, 1, 300, 2, HostArray<RotationAngleRange>{range}, &error);

@@ -14,6 +14,7 @@ static void AddRange(MatchSetup& setup, RotationAngleRange range) {
   const int64_t turns = high < 0 ? DivideRoundingUp(-high, kTurn) : -((high - 1) / kTurn);
   low += turns * kTurn;
   high += turns * kTurn;
+  if (low > high) return;            // a reversed range allows nothing
   if (low == kTurn) low = high = 0;  // there is no sector from 360 on
   const bool throughZero = low < 0;
   if (throughZero) low += kTurn;

@@ -27,6 +27,7 @@ RotationAngleRange Allow(MatchSetup2& setup, RotationAngleRange range) {
   if (float(upper) == 360) upper = 0;
   double lower = upper - (double{range.upper} - range.lower);
   const auto sectorOf = [](double degrees) { return degrees * 60 / 360; };
+  if (lower > upper) return {float(lower), float(upper)};  // reversed, it allows nothing
   if (lower >= 0) {
     Mark(setup.sectors, sectorOf(lower), sectorOf(upper));
     Mark(setup.degrees, std::ceil(lower), std::ceil(upper));

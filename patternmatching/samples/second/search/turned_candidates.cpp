@@ -89,7 +89,7 @@ class AngleFinder {
     if (!setup.hasRanges) return;
     for (const RotationAngleRange range : std::span(setup.ranges).first(setup.rangeCount)) {
       const int sector = PositiveRemainder(int(range.lower), 360) / 6;
-      // One that was given with its larger end first marks no sector, unless both ends lie in one.
+      // One that was given with its larger end first marks no sector.
       if (setup.sectors[sector]) AllowRowNear(MiddleOf(range));
     }
   }
