@@ -123,7 +123,7 @@ OVRA_API SVMTrainingReport_struct* ovraClassificationTrainSVM(
 
 typedef struct ClassifierAccuracyReport_struct {
   uint32_t classCount;
-  float accuracy; /* 0 to 1 */
+  float accuracy; /* 0 to 1, or NaN without samples */
   char** classNames;
   /* For each class the share of right answers: among those that name it, and among those for its
    * samples. NaN where there are none. */
