@@ -14,12 +14,14 @@ struct DecodedBarcode : Reading {
   bool backwards = false;  // it reads against the angle of the box
   double moduleWidth = 0;  // as the scan estimated it
   double length = 0;       // of the bars and a margin at either end
+  double barHeight = 0;    // that of the box, which may be higher, where no ends of bars are found
   PointDouble centre{};
   TurnedBox box{};
 
   // Moves the centre and the box, which keeps its angle.
   void Place(PointDouble at, double height) {
     centre = at;
+    barHeight = height;
     box = TruncatedBox(at.x - length / 2 + 0.5, at.y - height / 2, at.x + length / 2 + 0.5,
                        at.y + height / 2, box.angle);
   }

@@ -373,14 +373,16 @@ TEST(GradeBarcode, EachFlawLowersItsOwnGrade) {
   EXPECT_EQ(Grades(withPrint(ean, 47.5 + 8 + 2, Flawless()), OVRA_BARCODE_EAN13).back(), 'A');
   EXPECT_EQ(Grades(withPrint(ean, 47.5 + 8 + 2, Flawless(20, 180)), OVRA_BARCODE_EAN13).back(),
             'F');
-  // Some of the lines that are tried run past bars of a low, turned label.
-  SymbolScene low = Flawless(20, 7);
-  low.rowHeight = 8;
-  const TestImage image = Picture(label, low);
-  low.rowHeight = 25;
-  low.offset = -4 * (45 + 7 + 2) * ScreenDirection(low.degrees);
-  PaintSymbol(image, ModulesOf({4}), low);
-  EXPECT_EQ(Grades(image, kCode128.type).back(), 'F');
+  // The outline of a low, turned label is too high and lies askew.
+  for (const auto& [height, printHeight] : {std::pair(8, 25), {10, 10}}) {
+    SymbolScene low = Flawless(20, 7);
+    low.rowHeight = height;
+    const TestImage image = Picture(label, low);
+    low.rowHeight = printHeight;
+    low.offset = -4 * (45 + 7 + 2) * ScreenDirection(low.degrees);
+    PaintSymbol(image, ModulesOf({4}), low);
+    EXPECT_EQ(Grades(image, kCode128.type).back(), 'F') << height;
+  }
 
   // Every second bar is a quarter of a module late.
   Label shaky = label;

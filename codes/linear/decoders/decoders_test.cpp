@@ -178,4 +178,15 @@ TEST(BarcodeTrimming, FindsTheGuardsOfCode39WhereInkHasSpread) {
   EXPECT_EQ(TrimToGuardPatterns(widths, unit, symbology).size(), widths.size());
 }
 
+TEST(BarcodeTrimming, KeepsTheWideSpacesOfDataBarLimited) {
+  std::vector<double> widths = LabelOf(KindOf(OVRA_BARCODE_DATABAR_LIMITED), "12048206").widths;
+  ASSERT_EQ(widths[39], 8);
+  for (const double spread : {0.4, 0.0, -0.4}) {
+    std::vector<double> printed = widths;
+    for (size_t i = 0; i < printed.size(); ++i) printed[i] += i % 2 ? -spread : spread;
+    EXPECT_EQ(IsolateDataBarLimited(printed, EstimateNarrowWidths(printed)).size(), widths.size())
+        << spread;
+  }
+}
+
 }  // namespace

@@ -39,6 +39,7 @@ bool LayOverBars(const GRImage_struct* image, const ReadRequest& request, PointD
   const double below = search.edges[0].position;
   barcode.Place(AtOffset(centre, {0, (below - above) / 2}, barcode.box.angle),
                 std::max(leastHeight, above + below));
+  barcode.barHeight = above + below;
   return true;
 }
 

@@ -69,10 +69,12 @@ void BandDecoder::ScanByEdges() {
 void BandDecoder::DecodeScan() {
   if (BarCount(scan_.elements) < std::max(request_.options.minimumBarCount, 2)) return;
   const NarrowWidths narrowest = EstimateNarrowWidths(scan_.elements);
-  const Widths symbol = IsolateSymbolAtQuietZones(scan_.elements, narrowest);
-  const NarrowWidths unit = EstimateUnitWidths(symbol, units_);
-  reversed_.assign(symbol.rbegin(), symbol.rend());
+  const Widths isolated = IsolateSymbolAtQuietZones(scan_.elements, narrowest);
+  const NarrowWidths unit = EstimateUnitWidths(isolated, units_);
   for (const Symbology* symbology : request_.symbologies) {
+    const Widths symbol = symbology->type == OVRA_BARCODE_DATABAR_LIMITED
+                              ? IsolateDataBarLimited(scan_.elements, narrowest)
+                              : isolated;
     const NarrowWidths narrow = symbology->HasTwoWidths() ? unit : narrowest;
     Try(*symbology, symbol, narrow, /*reversed=*/false);
     if (!IsSure() && symbology->tryReversed) Try(*symbology, symbol, narrow, /*reversed=*/true);
@@ -83,6 +85,7 @@ void BandDecoder::DecodeScan() {
 // `symbol` is a part of the scan's elements.
 void BandDecoder::Try(const Symbology& symbology, Widths symbol, NarrowWidths narrow,
                       bool reversed) {
+  if (reversed) reversed_.assign(symbol.rbegin(), symbol.rend());
   Widths widths = reversed ? reversed_ : symbol;
   if (symbology.IsMadeOfAnyBars()) widths = IsolatePharmacode(widths);
   if (symbology.type == OVRA_BARCODE_EAN13 && !symbology.bars.Allows(BarCount(widths)))

@@ -86,6 +86,12 @@ Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modu
   return widths.subspan(begin, end - begin);
 }
 
+Widths IsolateDataBarLimited(Widths widths, NarrowWidths narrow) {
+  // Ink that spreads takes from the narrow spaces what it adds to the bars.
+  const double module = std::max(narrow.space, (narrow.bar + narrow.space) / 2);
+  return IsolateSymbolAtQuietZones(widths, {module, module}, 8.5);
+}
+
 Widths IsolatePharmacode(Widths widths) {
   constexpr double kLeastMargin = 3;  // spaces
   const auto areAlike = [](double a, double b) { return std::max(a, b) < 1.5 * std::min(a, b); };

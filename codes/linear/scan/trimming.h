@@ -17,6 +17,9 @@ NarrowWidths EstimateUnitWidths(Widths widths, UnitWidths& scratch);
 // What lies around the middle, between spaces of so many modules; all of fewer than six spaces.
 Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modules = 8);
 
+// The same for a symbol with spaces of up to eight modules.
+Widths IsolateDataBarLimited(Widths widths, NarrowWidths narrow);
+
 // The longest run of bars whose spaces are alike; empty unless its margins are far wider.
 Widths IsolatePharmacode(Widths widths);
 
