@@ -41,7 +41,7 @@ typedef struct AIMDPMGradeReport_struct {
   GradedValue minimumReflectance; /* 4 from 0.05 on, else 0; without a calibration {4, 0} */
 } AIMDPMGradeReport_struct;
 
-/* Nothing is negative. A calibrationResponse or calibrationMeanLight of 0 means no calibration. */
+/* Nothing is negative. If one of the last three is 0, there is no calibration. */
 typedef struct AIMDPMCalibration_struct {
   double calibrationReflectance;
   double calibrationResponse;  /* exposure times gain, in any unit */

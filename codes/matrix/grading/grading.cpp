@@ -34,7 +34,7 @@ ISO16022GradeReport_struct GradeISO16022(const GRImage_struct* image, const Grad
 
 GradedValue GradeMinimumReflectance(float meanLight, const AIMDPMCalibration_struct& calibration) {
   const auto [reflectance, response, light, systemResponse] = calibration;
-  if (response == 0 || light == 0) return {kBestGrade, 0};
+  if (response == 0 || light == 0 || systemResponse == 0) return {kBestGrade, 0};
   const double value = response / systemResponse * reflectance * (meanLight / light);
   return {value >= 0.05 ? kBestGrade : 0, float(value)};
 }

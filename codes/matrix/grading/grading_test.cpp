@@ -146,6 +146,9 @@ TEST(Grading, DeepAndColourImagesAndTheCalibration) {
   EXPECT_EQ(report.cells.fixedPatternDamage.grade, 4u);
   EXPECT_FLOAT_EQ(report.minimumReflectance.value, 0.04f);
   EXPECT_EQ(report.cells.basic.overallGrade, 0u);
+  calibration.systemResponse = 0;
+  EXPECT_TRUE(ovraGradeDataMatrixBarcodeAIMDPM(deep, &calibration, &report));
+  EXPECT_EQ(report.minimumReflectance.value, 0);
   calibration.systemResponse = -0.5;
   EXPECT_EQ(Outcome(ovraGradeDataMatrixBarcodeAIMDPM(deep, &calibration, &report)),
             kGradingBadCalibration);
