@@ -134,6 +134,30 @@ TEST(EdgePoints, AHoleTellsWhichWayRoundAPlateLies) {
   }
 }
 
+TEST(EdgePoints, APartOutsideTheRangesIsNotReportedInsideThem) {
+  for (const double notch : {0, 18}) {  // without one, any turn lies inside
+    const auto scene = [&](int side, double degrees) {
+      return PartImage(side, side, [=](PointDouble pixel) {
+        const PointDouble middle{side / 2.0, side / 2.0};
+        const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+        const double inNotch = std::max(std::abs(p.x - 55) - notch, std::abs(p.y) - notch / 2);
+        return std::max(DiscOutline{{}, 55}(p), -inNotch);
+      });
+    };
+    const TestImage learnt = scene(150, 0);
+    ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+    const AngleRange_struct range{-30, 30};
+    EdgePointSearch ranged, unturned;
+    ranged.options.angleRanges = &range, ranged.options.angleRangeCount = 1;
+    unturned.options.mode = 0;
+    for (const double angle : {0, 25, 90, 180, 250}) {
+      const TestImage image = scene(190, angle);
+      EXPECT_EQ(ranged(image, learnt).size(), !notch || angle <= 30) << angle;
+      EXPECT_EQ(unturned(image, learnt).size(), !notch || angle == 0) << angle;
+    }
+  }
+}
+
 // On a coarse level little but the ring is left, and all turns look alike.
 TEST(EdgePoints, ALetterTellsTheTurnOfARing) {
   const auto scene = [](int side, double degrees) {

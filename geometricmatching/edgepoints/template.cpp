@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "geometricmatching/scoring/stored_points.h"
+#include "geometricmatching/scoring/turn_counts.h"
 #include "platform/services/images/pixel_types.h"
 
 namespace GeometricMatching {
@@ -122,6 +123,14 @@ void GHTTemplateLevel::Exchange(PropertyExchange& exchange) {
                IsNear(centreRemainder.y));
 }
 
+void ImageTemplateModelGHTData::FindMiddle() {
+  std::vector<PointDouble> points;
+  for (const PolarPoint& point : polarEdgePoints) points.push_back(point.Vector());
+  middle = MiddleOfCircleRound(points);
+  pointsFromMiddle.clear();
+  for (const PointDouble point : points) pointsFromMiddle.push_back(PolarPoint::Of(point - middle));
+}
+
 void ImageTemplateModelGHTData::Exchange(PropertyExchange& exchange) {
   const PropertyExchangeVersionScope scope(exchange, formatVersion, kDataTooNew);
   ExchangeOptions(exchange, learnOptions);
@@ -137,7 +146,7 @@ void ImageTemplateModelGHTData::Exchange(PropertyExchange& exchange) {
     ThrowIfError(DoImagePropertyExchange(weightImage, exchange));
     exchange(startFactors);
   }
-  if (exchange.IsLoading()) CheckLoaded(*this);
+  if (exchange.IsLoading()) CheckLoaded(*this), FindMiddle();
 }
 
 }  // namespace GHT

@@ -85,11 +85,15 @@ struct ImageTemplateModelGHTData {
   std::vector<CoverageCurve> edgeModels;
   std::vector<PolarPoint> polarEdgePoints;
   std::vector<uint32_t> edgeDirections;
+  PointDouble middle{};  // of the edge points, from the reference point
+  std::vector<PolarPoint> pointsFromMiddle;
   std::vector<GHTTemplateLevel> pyramidLevels;             // by falling factor, down to 1
   int32_t subsamplingFactor = 0;                           // below 1: `startFactors` hold
   std::array<int32_t, kTableCount> startFactors{4, 2, 2};  // for one, two and three tables
   int32_t formatVersion = kFormatWithStartFactors;
 
+  // Once the edge points are known; they are not stored.
+  void FindMiddle();
   void Exchange(PropertyExchange& exchange);
 };
 

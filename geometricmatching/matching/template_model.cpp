@@ -2,6 +2,7 @@
 
 #include "geometricmatching/features/linear/linear_extraction.h"
 #include "geometricmatching/scoring/pose_refinement.h"
+#include "geometricmatching/scoring/turn_counts.h"
 
 namespace GeometricMatching {
 namespace {
@@ -47,29 +48,14 @@ VerificationList OrderFeaturesForVerification(const ImageTemplateModelData& data
   return list;
 }
 
-// Steps towards whichever point lies farthest, none longer than the last.
-PointDouble MiddleOfCircleRound(std::span<const DirectedPoint> points) {
-  constexpr int kSteps = 300;
-  constexpr size_t kMostPoints = 1000;  // looked at in a step
-  const size_t stride = points.size() / kMostPoints + 1;
-  PointDouble middle{};
-  for (int step = 2; step < kSteps; ++step) {
-    PointDouble farthest{};
-    for (size_t i = 0; i < points.size(); i += stride) {
-      const PointDouble arm = points[i].at - middle;
-      if (SquaredLength(arm) > SquaredLength(farthest)) farthest = arm;
-    }
-    middle = middle + farthest / step;
-  }
-  return middle;
-}
-
 }  // namespace
 
 TemplateEdge::TemplateEdge(std::span<const PolarPoint> signature) {
-  for (const PolarPoint point : signature) points.push_back({point.Vector(), 0});
+  std::vector<PointDouble> places;
+  for (const PolarPoint point : signature) places.push_back(point.Vector());
+  for (const PointDouble place : places) points.push_back({place, 0});
   across = WaysAcrossEdges(points, PartnerRule::kNearest);
-  middle = MiddleOfCircleRound(points);
+  middle = MiddleOfCircleRound(places);
   for (const DirectedPoint& point : points) fromMiddle.push_back(PolarPoint::Of(point.at - middle));
 }
 

@@ -79,24 +79,29 @@ bool IsOverlappingMatch(const GeometricMatch& kept, const GeometricMatch& tested
 
 void SuppressOverlappingMatches(Matches& matches, const DuplicateLimits& limits, TemplateSize size,
                                 bool scaleInvariant) {
-  // Two that overlap are nearer than their mean diagonal.
+  if (matches.empty()) return;
+  const auto [smallest, largest] = std::ranges::minmax(matches, {}, &GeometricMatch::scale);
   const double diagonal = PointLength({double(size.width), double(size.height)});
-  float largest = 0;
-  for (const GeometricMatch& match : matches) largest = std::max(largest, match.scale);
-  const auto reachAt = [&](double scale) {
-    const double rounding = 1;
-    return limits.distance == kNoLimit ? HUGE_VAL
-                                       : std::max(limits.distance, scale * diagonal + rounding);
+  const double share = limits.overlap * 0.01;
+  // The farthest that one may lie from another that it repeats. The larger the area that they
+  // share, the nearer are their centres, since each is the centroid of its own area.
+  const auto reachOf = [&](double smaller, double larger) {
+    const double rounding = 1, growth = larger / smaller;
+    if (limits.distance == kNoLimit) return HUGE_VAL;
+    if (limits.overlap == kNoLimit) return limits.distance + rounding;
+    const double most = std::min(1.0, ((1 + growth * growth) / share - 2) / 2);
+    return std::max(limits.distance, most * larger * diagonal) + rounding;
   };
   const auto repeats = [&](const GeometricMatch& kept, const GeometricMatch& tested) {
-    const double reach = reachAt((double(kept.scale) + tested.scale) / 2);
+    const auto [smaller, larger] = std::minmax(kept.scale, tested.scale);
+    const double reach = reachOf(smaller, larger);
     if (SquaredLength(ToDouble(kept.position) - ToDouble(tested.position)) > reach * reach)
       return false;
     const double area = scaleInvariant ? std::abs(SignedPolygonArea(kept.corners))
                                        : double(size.width) * size.height;
     return IsOverlappingMatch(kept, tested, limits, area);
   };
-  DropRepeatsWithin(reachAt(largest), matches, repeats);
+  DropRepeatsWithin(reachOf(smallest.scale, largest.scale), matches, repeats);
 }
 
 void ApplyTemplateOffsets(GeometricMatch& match, PointFloat originOffset, double angleOffset) {

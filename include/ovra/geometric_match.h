@@ -35,9 +35,9 @@
  * WHERE A SMALL HOLE TELLS THE TURN, LEARN WITH A `rowStep` AND `columnStep` OF 5. One below 30
  * pixels may lie between the default's seed rows and columns, and is not learnt then.
  *
- * Angle ranges do not reject a part outside them that looks nearly the same in a turn inside, such
- * as a disc with a notch or a gear with a keyway: all of 80 were reported there. Features reject
- * such parts; by edge points, search at all angles with the five and look at `angle`.
+ * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as
+ * a disc with a notch. Where a fifth of the edge is hidden, 4 in 10 of these parts are still
+ * reported. So may be any part that lies up to 9 degrees outside, at the end of the range.
  *
  * Where parts touch or hide each other, more matches than there are parts bring wrong ones at
  * scores of over 800. Add {26, 3}, which scores by the edge fit alone: beside 1,728 such parts the

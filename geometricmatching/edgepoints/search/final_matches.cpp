@@ -3,6 +3,7 @@
 #include "geometricmatching/scoring/edge_marks.h"
 #include "geometricmatching/scoring/match_lists.h"
 #include "geometricmatching/scoring/pose_refinement.h"
+#include "geometricmatching/scoring/turn_counts.h"
 #include "platform/services/images/pixel_buffer.h"
 #include "platform/services/images/pixel_types.h"
 #include "threshold/defectmap/score_map.h"
@@ -70,6 +71,23 @@ double MostOcclusionFor(float least) { return std::max(1.0, 100 - least / 1000.0
 // Then no ScoreOfAllEdges is higher.
 bool ShowsWholeEdge(const GeometricMatch& match) { return match.score >= 1000 && !match.occlusion; }
 
+// The share of the points that have an edge within `reach` pixels, along the rows and columns.
+double ShareOnEdges(GreyPlane edges, std::span<const DirectedPoint> points, const Placement& place,
+                    int reach) {
+  const auto hasEdge = [&](const DirectedPoint& point) {
+    const PointDouble at = place(point.at);
+    const Point_struct pixel{RoundedIndex(at.x), RoundedIndex(at.y)};
+    const int right = std::min(pixel.x + reach, edges.width - 1);
+    const int bottom = std::min(pixel.y + reach, edges.height - 1);
+    for (int y = std::max(pixel.y - reach, 0); y <= bottom; ++y) {
+      for (int x = std::max(pixel.x - reach, 0); x <= right; ++x)
+        if (edges(x, y)) return true;
+    }
+    return false;
+  };
+  return double(std::ranges::count_if(points, hasEdge)) / points.size();
+}
+
 // Whether two matches lie on one part, which looks much the same at both angles.
 class OtherTurns {
  public:
@@ -79,28 +97,19 @@ class OtherTurns {
   bool operator()(const GeometricMatch& a, const GeometricMatch& b) const {
     constexpr double kLeastTurn = 10, kLeastShare = 0.75;
     const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
-    if (PointLength(way) > a.scale * size_.Reach() ||
-        std::abs(SignedAngle(b.angle - a.angle)) < kLeastTurn)
-      return false;
+    return PointLength(way) <= a.scale * size_.Reach() &&
+           std::abs(SignedAngle(b.angle - a.angle)) >= kLeastTurn &&
+           SharedEdge(a, b, /*reach=*/3) >= kLeastShare;
+  }
+  // The share of the edge in `b` that lies within `reach` pixels of that in `a`.
+  double SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const {
+    const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
     const PointDouble centre = Placement({}, -a.angle, 1 / a.scale)(way) + size_.ReferencePoint();
     const Placement seenFromA(centre, b.angle - a.angle, b.scale / a.scale);
-    const auto isShared = [&](const DirectedPoint& point) { return HasEdge(seenFromA(point.at)); };
-    return std::ranges::count_if(points_, isShared) >= kLeastShare * points_.size();
+    return ShareOnEdges(templateEdges_, points_, seenFromA, reach);
   }
 
  private:
-  bool HasEdge(PointDouble at) const {
-    constexpr int kReach = 3;
-    const Point_struct pixel{RoundedIndex(at.x), RoundedIndex(at.y)};
-    for (int y = std::max(pixel.y - kReach, 0);
-         y <= std::min(pixel.y + kReach, templateEdges_.height - 1); ++y) {
-      for (int x = std::max(pixel.x - kReach, 0);
-           x <= std::min(pixel.x + kReach, templateEdges_.width - 1); ++x)
-        if (templateEdges_(x, y)) return true;
-    }
-    return false;
-  }
-
   GreyPlane templateEdges_;
   std::span<const DirectedPoint> points_;
   TemplateSize size_;
@@ -110,8 +119,71 @@ bool IsAdmitted(const Search& search, const GeometricMatch& match) {
   return match.score >= search.minimumScore && IsOcclusionAdmitted(search.setup, match);
 }
 
+// Tells parts that look much the same in several turns and lie in one outside the angle ranges.
+class AngleLimits {
+ public:
+  // `refine` moves a match to the exact pose near it, at any angle.
+  AngleLimits(const Search& search, const EdgePointIndex& edges, GreyPlane edgeImage,
+              std::span<const DirectedPoint> points, const OtherTurns& areTurns,
+              FunctionRef<void(GeometricMatch&)> refine)
+      : search_(search),
+        edges_(edges),
+        edgeImage_(edgeImage),
+        points_(points),
+        areTurns_(areTurns),
+        refine_(refine) {}
+
+  bool IsOutside(const GeometricMatch& match) const {
+    constexpr double kLeastShown = 0.7;
+    // What hides a part makes turns differ that look alike.
+    const double alike = search_.setup.OcclusionInvariant() ? 0.95 : 0.97;
+    if (AdmitsAll() || ShownShare(match) >= alike) return false;
+    const PointDouble middle = search_.model.middle, seen = Placement(match)(middle);
+    const TurnCounts counts(edges_, seen, search_.model.pointsFromMiddle, match.scale);
+    const auto bestTurn = [&](bool admitted) {
+      const auto best =
+          counts.Best([&](double clockwise) { return Admits(clockwise) == admitted; });
+      GeometricMatch turned = match;
+      turned.angle = ReportedAngle(-ToDegrees(best.clockwise)), turned.position = {};
+      turned.position = ToFloat(seen - Placement(turned)(middle));
+      refine_(turned);
+      return turned;
+    };
+    const GeometricMatch outside = bestTurn(/*admitted=*/false);
+    const double shown = ShownShare(outside);
+    if (shown < kLeastShown || Admits(-ToRadians(outside.angle))) return false;
+    const GeometricMatch inside = bestTurn(/*admitted=*/true);
+    return ShownShare(inside) < alike * shown &&
+           areTurns_.SharedEdge(inside, outside, /*reach=*/2) < alike;
+  }
+
+ private:
+  bool AdmitsAll() const {
+    return std::ranges::any_of(search_.setup.angleRanges, [](const FloatInterval& range) {
+      return range.second - range.first >= 360 - 2 * kAngleSlack;
+    });
+  }
+  // A part just outside is reported at the bound.
+  bool Admits(double clockwise) const {
+    return std::ranges::any_of(search_.setup.angleRanges, [&](const FloatInterval& range) {
+      return WithinOneTurn(ToDegrees(clockwise) - range.first + kAngleSlack) <=
+             range.second - range.first + 2 * kAngleSlack;
+    });
+  }
+  double ShownShare(const GeometricMatch& match) const {
+    return ShareOnEdges(edgeImage_, points_, Placement(match), /*reach=*/1);
+  }
+
+  const Search& search_;
+  const EdgePointIndex& edges_;
+  GreyPlane edgeImage_;
+  std::span<const DirectedPoint> points_;
+  const OtherTurns& areTurns_;
+  FunctionRef<void(GeometricMatch&)> refine_;
+};
+
 Matches Accept(const Search& search, std::span<const GeometricMatch> candidates,
-               const OtherTurns& areTurns) {
+               const OtherTurns& areTurns, const AngleLimits& limits) {
   Matches accepted;
   for (const GeometricMatch& match : candidates) {
     if (!IsAdmitted(search, match)) continue;
@@ -128,8 +200,12 @@ Matches Accept(const Search& search, std::span<const GeometricMatch> candidates,
         std::ranges::count_if(accepted, [&](auto& other) { return other.score >= match.score; });
     accepted.insert(accepted.begin() + place, match);
   }
-  if (accepted.size() > search.matchCount) accepted.resize(search.matchCount);
-  return accepted;
+  Matches inside;
+  for (const GeometricMatch& match : accepted) {
+    if (inside.size() == search.matchCount) break;
+    if (!limits.IsOutside(match)) inside.push_back(match);
+  }
+  return inside;
 }
 
 // The pixels under the template, row by row and normalised.
@@ -180,17 +256,19 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
 
   const auto across = WaysAcrossEdges(points, PartnerRule::kSameDirection);
   const CoverageScorer scorer(targetEdges, model.edgeModels);
+  const auto sharpen = [&](GeometricMatch& match) {
+    if (options.skipPoseRefinement) return;
+    const bool reversed = options.contrastMode == kEitherContrast
+                              ? correlator.IsPolarityReversed(match)
+                              : options.contrastMode == kReversedContrast;
+    RefinePose(index, points, across,
+               reversed ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
+               kIterations, kConvergence, match);
+  };
   // Gives a match up, with a ScoreOfAllEdges of 0 or at most `least`, once it cannot get above that
   // or has more occlusion.
   const auto refine = [&](GeometricMatch& match, float least, double mostOcclusion) {
-    if (!options.skipPoseRefinement) {
-      const bool reversed = options.contrastMode == kEitherContrast
-                                ? correlator.IsPolarityReversed(match)
-                                : options.contrastMode == kReversedContrast;
-      RefinePose(index, points, across,
-                 reversed ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
-                 kIterations, kConvergence, match);
-    }
+    sharpen(match);
     const bool quick = search.Mode() == kQuickSearch;
     if (quick) ScoreByPartners(index, points, match);
     LimitPose(search.setup, match);
@@ -220,6 +298,7 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
   };
   const size_t workOfAMatch = points.size() * 10'000, count = candidates.size() - rivalOf.size();
   const OtherTurns areTurns(templateEdges, points, model.size);
+  const AngleLimits limits(search, index, targetEdges, points, areTurns, sharpen);
   const auto refineWithRivals = [&](size_t begin, size_t end) {
     const std::span part = std::span(candidates).subspan(begin, end - begin);
     ForEachInParallel(part, workOfAMatch, [&](GeometricMatch& match) {
@@ -249,10 +328,11 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
   const std::span leading = std::span(candidates).first(std::min(search.matchCount, count));
   refineWithRivals(0, leading.size());
   Matches matches;
-  if (std::ranges::all_of(leading, ShowsWholeEdge)) matches = Accept(search, leading, areTurns);
+  if (std::ranges::all_of(leading, ShowsWholeEdge))
+    matches = Accept(search, leading, areTurns, limits);
   if (matches.size() < search.matchCount) {
     refineWithRivals(leading.size(), count);
-    matches = Accept(search, std::span(candidates).first(count), areTurns);
+    matches = Accept(search, std::span(candidates).first(count), areTurns, limits);
   }
   ForEachInParallel(matches, model.correlation.points.size() * 100, [&](GeometricMatch& match) {
     addScores(match, options.computeEdgeProximityScore && !mix.proximity,
