@@ -73,7 +73,6 @@ class EdgeSearch::Detector {
         .signedStrength = e.value,
         .profileIndex = sample + search_.kernelSize / 2,
         .subPixelOffset = offset,
-        .distanceToNext = 0,
     });
     noise_ = 0;
   }

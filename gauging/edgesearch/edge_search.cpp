@@ -192,12 +192,7 @@ void EdgeSearch::PlaceEdgesOnSegment(PointFloat requestedStart) {
   for (EdgeRecord& edge : edges)
     edge.point = ToFloat(ToDouble(origin) + edge.position * ToDouble(covered.direction));
 
-  if (!calibration.IsCalibrated()) {
-    for (size_t i = 1; i < edges.size(); ++i)
-      edges[i - 1].distanceToNext = float(edges[i].position - edges[i - 1].position);
-    edges.back().distanceToNext = covered.length;
-    return;
-  }
+  if (!calibration.IsCalibrated()) return;
   PointConverter convert{calibration};
   const PointFloat realStart = convert.ToRealWorld(requestedStart);
   for (EdgeRecord& edge : edges) {

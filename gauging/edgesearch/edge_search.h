@@ -45,8 +45,6 @@ struct EdgeRecord {
   double signedStrength;  // with the sign of the derivative
   uint32_t profileIndex;  // of the sample, counted from the start of the kernel's margin
   float subPixelOffset;   // from that sample
-  // For the last edge the length searched; 0 under a calibration and along a list of points.
-  float distanceToNext;
 };
 
 inline constexpr uint32_t kStopAtFirstEdge = 0, kFindAllEdges = 2;
