@@ -78,6 +78,11 @@ void TurnRoundParts(const MatchState& state, const TargetModelData& target,
   std::erase_if(finalists, &Finalist::isOutside);
 }
 
+bool ShareAPlace(const MatchState& state, const Finalist& kept, const Finalist& tested) {
+  return IsOverlappingMatch(kept.match, tested.match, state.options.options.duplicates,
+                            std::abs(SignedPolygonArea(kept.match.corners)));
+}
+
 // Of those that share features or a place the best stays.
 std::vector<Finalist> DistinctMatches(const MatchState& state, const TargetModelData& target,
                                       std::span<const HypothesisSlot> verified) {
@@ -96,8 +101,7 @@ std::vector<Finalist> DistinctMatches(const MatchState& state, const TargetModel
     return !ClaimFeatures(finalist.leaf, state.options.OcclusionInvariant(), claimed);
   });
   DropRepeats(distinct, [&](const Finalist& kept, const Finalist& tested) {
-    return IsOverlappingMatch(kept.match, tested.match, state.options.options.duplicates,
-                              std::abs(SignedPolygonArea(kept.match.corners)));
+    return ShareAPlace(state, kept, tested);
   });
   return distinct;
 }
@@ -112,14 +116,19 @@ class Refinement {
     constexpr size_t kWorkOfAPoint = 10'000;
     constexpr double kLeastShown = 0.3;  // of a part that is there at all
     const size_t work = kWorkOfAPoint * edge_.points.size();
-    ForEachInParallel(finalists, work, [&](Finalist& f) { f.shown = Refine(f.match); });
+    ForEachInParallel(finalists, work, [&](Finalist& f) {
+      f.shown = Refine(f.match);
+      if (state_.model.smallPart) TurnSmallPart(*state_.model.smallPart, f);
+    });
     const size_t complete =
         std::ranges::count_if(finalists, [&](const Finalist& f) { return IsComplete(f); });
     if (complete >= size_t(state_.options.matchCount)) return;
     const auto& round = state_.model.roundPart;
     ForEachInParallel(finalists, work, [&](Finalist& finalist) {
       if (finalist.shown < kLeastShown || IsComplete(finalist)) return;
-      if (round && round->CircleIn(finalist.leaf)) {
+      // What hides a part adds edges of its own. Only then do the few points off its circles tell
+      // the turn better than the whole edge.
+      if (round && state_.options.OcclusionInvariant() && round->CircleIn(finalist.leaf)) {
         TurnAgain(*round, finalist);
       } else {
         SeekBetterTurns(finalist);
@@ -142,6 +151,19 @@ class Refinement {
         edges_, edge_.points, edge_.across, PartnerRule::kNearest,
         state_.options.subpixel ? options.refinementIterations : kIterationsWithoutSubpixel,
         options.refinementConvergence, match);
+  }
+
+  // All turns of a small hexagon meet the edge within the reach of the refinement, and a small hole
+  // is no feature. So the turn that fits most closely is sought.
+  void TurnSmallPart(const SmallPart& part, Finalist& finalist) const {
+    constexpr double kGoodFit = 0.96, kLeastGain = 0.01;
+    const double fit = part.FitOf(finalist.match, edges_);
+    if (fit >= kGoodFit) return;
+    GeometricMatch turned = finalist.match;
+    finalist.isOutside = !TurnAbout(Placement(turned)(part.middle), part.middle, part.points,
+                                    edges_, state_.options, turned);
+    if (finalist.isOutside || part.FitOf(turned, edges_) < fit + kLeastGain) return;
+    finalist.match = turned, finalist.shown = Refine(finalist.match);
   }
 
   // What hides a disc moves its circle, and may look like its notch from there. By now its middle
@@ -194,6 +216,30 @@ bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
          IsOcclusionAdmitted(options, match);
 }
 
+// By the outlines in the image, where the features have given too few matches. These have none.
+void AddSmallParts(const MatchState& state, const TargetModelData& target,
+                   std::vector<Finalist>& finalists) {
+  // The least of the outline, and of all edges: a hole of 9 pixels may be missing in the image.
+  constexpr double kLeastShown = 0.95, kLeastFit = 0.7;
+  const SmallPart& part = *state.model.smallPart;
+  std::vector<PointDouble> found;
+  for (const Finalist& f : finalists) found.push_back(Placement(f.match)(part.middle));
+  std::vector<Finalist> more;
+  for (const GeometricMatch& match : PlaceOnOutlines(part, found, target, state.options))
+    more.push_back({match, /*leaf=*/nullptr});
+  RefineAndScore(state, target, more);
+  for (Finalist& finalist : more) {
+    if (finalist.shown < kLeastShown || !IsAdmitted(state.options, finalist.match) ||
+        part.FitOf(finalist.match, target.EdgePoints()) < kLeastFit)
+      continue;
+    SetCorners(finalist.match, state.model.data->templateSize);
+    finalists.push_back(finalist);
+  }
+  DropRepeats(finalists, [&](const Finalist& kept, const Finalist& tested) {
+    return ShareAPlace(state, kept, tested);
+  });
+}
+
 void AddFurtherScores(const MatchState& state, const TargetModelData& target,
                       std::span<Finalist> finalists) {
   constexpr size_t kWorkOfASample = 100, kWorkOfAPixel = 50;
@@ -237,6 +283,9 @@ FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& t
     keep(size_t{2} * state.options.matchCount);
   RefineAndScore(state, target, finalists);
   std::erase_if(finalists, [&](const Finalist& f) { return !IsAdmitted(state.options, f.match); });
+  if (state.model.smallPart && !state.options.options.refinementDisabled &&
+      finalists.size() < size_t(state.options.matchCount))
+    AddSmallParts(state, target, finalists);
   std::ranges::stable_sort(finalists, std::greater(), ScoreOfWholeEdge);
   keep(state.options.matchCount);
   std::ranges::stable_sort(finalists, std::greater(), [](auto& f) { return f.match.score; });

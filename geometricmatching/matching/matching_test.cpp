@@ -182,8 +182,15 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
     const bool isLost = angle > 0 && angle < std::numbers::pi / 12;
     return isLost ? PointLength(p) - 48 : GearOf12(p);
   };
+  const auto wedge = [](PointDouble p) {
+    return std::max({-p.x - 8, -p.y - 6, 0.6 * p.x + 0.8 * p.y - 4});
+  };
   for (const Case& c :
        {Case{"square plate", DrawnShape{DrawnShape::kBox, {}, 60, 60, 0}, {{30, 0}, 16}},
+        {"wedge of 24 pixels", wedge},
+        {"plate of 30 pixels", DrawnShape{DrawnShape::kBox, {}, 15, 7.5, 0}, kNoHole, 99, 180},
+        {"plate of 24 pixels with a hole", DrawnShape{DrawnShape::kBox, {}, 12, 8, 0}, {{4, 0}, 5}},
+        {"cut disc of 24 pixels", DiscOutline{{}, 12}, kNoHole, 8.5},
         {"small square", DrawnShape{DrawnShape::kBox, {}, 11.5, 11.5, 0}, kNoHole, 99, 90, 20},
         {"disc with a letter", discWithLetterL},
         {"gear without a tooth", gearWithoutATooth},

@@ -60,7 +60,10 @@ TemplateEdge::TemplateEdge(std::span<const PolarPoint> signature) {
 }
 
 TemplateModel::TemplateModel(std::unique_ptr<ImageTemplateModelData> built)
-    : data(std::move(built)), roundPart(RoundPartOf(*data)), edge(data->curveSignature) {
+    : data(std::move(built)),
+      roundPart(RoundPartOf(*data)),
+      smallPart(SmallPartOf(*data)),
+      edge(data->curveSignature) {
   for (size_t root = 0; root < data->usableFeatureCount; ++root)
     verificationLists.push_back(OrderFeaturesForVerification(*data, root));
 }

@@ -3,6 +3,7 @@
 
 #include "geometricmatching/matching/relationship.h"
 #include "geometricmatching/matching/round_part.h"
+#include "geometricmatching/matching/small_part.h"
 #include "geometricmatching/matching/template_data.h"
 #include "geometricmatching/scoring/position_index.h"
 
@@ -37,6 +38,7 @@ struct TemplateModel {
   std::unique_ptr<const ImageTemplateModelData> data;
   std::vector<VerificationList> verificationLists;  // of the usable features; 0 is the anchor
   std::optional<const RoundPart> roundPart;
+  std::optional<const SmallPart> smallPart;
   TemplateEdge edge;
 };
 

@@ -1,12 +1,12 @@
 /* Finding parts by their features: circles, arcs, corners, legs, rectangles, lines and closed
  * curves. It suits parts of plain outline with clear edges, and finds several kinds in one search.
- * Below 40 pixels take edge points (ovraLearnGeometricPattern3): of 1,980 poses of small plates
- * features missed 268, and they none. Bent wires and strips are not for it: of 1,200 poses at a
- * width of 2 to 12 pixels 176 were missed, and by ovraMatchPattern4 none. Grooves across a shaft
- * cut its outline into short bars, which are taken now for rectangles and now for legs: of 300
- * grooved pins and shafts of four kinds, 14 were missed and 21 lay 2 to 13 pixels off along their
- * axis. To sort such parts, search for each kind by ovraMatchPattern4 and keep the best of the
- * matches that overlap: that placed all 300.
+ * A small part is found by its whole outline where its features fail: of 1,980 poses of plates of
+ * 20 to 38 pixels none was missed, and 2 came turned. Bent wires and strips are not for it: of
+ * 1,200 poses at a width of 2 to 12 pixels 176 were missed, and by ovraMatchPattern4 none. Grooves
+ * across a shaft cut its outline into short bars, which are taken now for rectangles and now for
+ * legs: of 300 grooved pins and shafts of four kinds, 14 were missed and 21 lay 2 to 13 pixels off
+ * along their axis. To sort such parts, search for each kind by ovraMatchPattern4 and keep the best
+ * of the matches that overlap: that placed all 300.
  *
  * Images are U8. Positions, angles, options and results are those of ovra/geometric_match.h, which
  * also tells what a calibration that is not linear does to a search, but:
@@ -17,10 +17,11 @@
  *   `occlusion` how many were not found.
  * - With rotation or scale switched on, a pose just outside the ranges is dropped: leave a margin.
  *   A part that looks the same in several turns may be reported in any of them that the ranges
- *   admit. A hole of less than 12 pixels across is no feature, and a part whose turn shows in it
- *   alone may come half a turn off, at a score of 1000. An outline that stays within 3 pixels of an
- *   ellipse counts as one, so eggs may come half a turn off: of 360 poses 260 were right, and by
- *   edge points 357. A disc's flat or notch of less than 3 pixels may not be met.
+ *   admit. Holes of less than 12 pixels across are not looked at, or of less than 10 in parts of up
+ *   to 75. A part whose turn shows in one alone may come half a turn off, at a score of 1000. An
+ *   outline that stays within 3 pixels of an ellipse counts as one, so eggs may come half a turn
+ *   off: of 360 poses 260 were right, and by edge points 357. A disc's flat or notch of less than 3
+ *   pixels may not be met.
  * - With OVRA_GEOMETRIC_OCCLUSION, ovals and plain polygons are found while up to a fifth of their
  *   outline is hidden. Beyond, take edge points: of 200 ovals that lacked 20 to 35 percent they
  *   found 178 and features 105, and of 200 hexagons 195 and 108.
@@ -91,7 +92,8 @@ typedef struct ExtendedGeometricMatchRecord {
   GeometricMatchResult_struct pixel;
   char label[256]; /* of the template in its set */
   /* One for each feature of ovraGetGeometricTemplateFeatureInfo: its partner in the image, or
-   * OVRA_FEATURE_NONE. They go with the matches. */
+   * OVRA_FEATURE_NONE, as are all of a small part that was found by its outline. They go with the
+   * matches. */
   QBX_FeatureData* features;
   int32_t featureCount;
   /* In real-world units; without a calibration, as in pixels. */
