@@ -12,6 +12,7 @@
 
 #include "platform/function_ref.h"
 #include "platform/kernels/kernel.h"
+#include "platform/services/runtime/kept_blocks.h"
 #include "platform/services/runtime/threads.h"
 
 // Calls body(begin, end) on disjoint parts of [0, count), about `partsPerCore` for each core.
@@ -41,13 +42,13 @@ void ParallelRows(int rows, size_t bytesPerRow, const Body& body,
   }
 }
 
-// The same for a body that reads nothing of what the loop writes. If there is no memory for so many
-// parts at a time, all rows are done once more in one part.
+// The same for a body that needs memory and reads nothing of what the loop writes. If there is none
+// for so many parts at a time, all rows are done once more in one part.
 template <class Body>
 void ParallelRowsApart(int rows, size_t bytesPerRow, const Body& body) {
-  const Status status = StatusOf([&] { ParallelRows(rows, bytesPerRow, body); });
-  if (status == kOutOfMemory) return body(0, rows);
-  ThrowIfError(status);
+  const auto spread = [&] { ParallelRows(rows, bytesPerRow, body); };
+  if (!IsWorthSpreading(rows, bytesPerRow)) return spread();
+  RunWithSpareMemory(spread, [&] { body(0, rows); });
 }
 
 // The same as ParallelRows where a part needs much set up: body(workspace, begin, end) works in

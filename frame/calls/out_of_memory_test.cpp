@@ -1,16 +1,24 @@
 // Makes each allocation of a call fail in turn. The sanitizers bring allocators of their own.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#include <sys/resource.h>
+
+#include <array>
 #include <cerrno>
+#include <fstream>
 #include <functional>
+#include <optional>
 
 #include "gw/browser.h"
 #include "io/browser/browser.h"
 #include "ovra.h"
 #include "platform/services/attachments/custom_data.h"
+#include "platform/services/attachments/overlays.h"
+#include "platform/services/runtime/kept_blocks.h"
 #include "stereo/rig/depth.h"
 #include "testing/barcode_labels.h"
 #include "testing/checks.h"
 #include "testing/classifiers.h"
+#include "testing/contours.h"
 #include "testing/extra_info.h"
 #include "testing/files.h"
 #include "testing/print_scenes.h"
@@ -134,6 +142,28 @@ double MeasureBar(GRImage_struct* image, const ROI_struct* region) {
   return report ? report->measurement.distance : 0;
 }
 
+// No more address space than the process has now, less `bytes`.
+class ScopedAddressLimit {
+ public:
+  explicit ScopedAddressLimit(size_t bytes = 0) {
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    getrlimit(RLIMIT_AS, &old_);
+    const rlimit tight{pages * 4096 - bytes, old_.rlim_max};
+    setrlimit(RLIMIT_AS, &tight);
+  }
+  ~ScopedAddressLimit() { setrlimit(RLIMIT_AS, &old_); }
+
+ private:
+  rlimit old_;
+};
+
+size_t OverlayItemsOn(const GRImage_struct* image) {
+  size_t count = 0;
+  for (const OverlayGroup& group : OverlayOf(image).groups) count += 1 + group.items.size();
+  return count;
+}
+
 TestImage WithTemplate(TestImage image) {
   TestTemplate::Attach(image, std::make_shared<std::string>("learnt"));
   return image;
@@ -238,6 +268,8 @@ TEST(OutOfMemory, ACallGivesItsWholeResultOrSaysSoAndChangesNothing) {
 }
 
 TEST(OutOfMemory, NoLetterIsLeftOut) {
+  const TestImage first = Discs();  // meets the font: fontconfig survives no failure
+  ASSERT_TRUE(ovraDrawTextOnImage(first, first, {2, 3}, "K", nullptr, nullptr));
   std::vector<TestImage> texts;
   for (bool failed = true; failed;) {
     texts.push_back(Discs());
@@ -272,6 +304,8 @@ void ExpectFailuresChangeNothing(const char* name, auto make, auto call, auto lo
 }
 
 TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
+  const TestImage text = Discs();  // meets the font: fontconfig survives no failure
+  ASSERT_TRUE(ovraDrawTextOnImage(text, text, {2, 3}, "K", nullptr, nullptr));
   ExpectFailuresChangeNothing(
       "calibrate", [] { return RandomImage<PixelU8>(20, 12); },
       [](GRImage_struct* image) { return ovraSetSimpleCalibration2(image, &kGrid); },
@@ -402,6 +436,79 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
                                nullptr);
       },
       [](const auto& set) { return ovraGetCharCount(set.get()); });
+}
+
+TEST(OutOfMemory, AFailedCallLeavesWhatIsAttached) {
+  const auto part = [] { return WithContour(Discs()); };
+  const TestImage other = part(), corrected;
+  const auto look = [](const TestImage& image) {
+    const auto info = Owned(ovraContourInfo(image));
+    return std::tuple(KindsOf(image), OverlayItemsOn(image), info ? info->hasFit : 2);
+  };
+  constexpr FlatFieldCorrectionOptions kStore{1, 0, /*storeTable=*/1};
+  constexpr ContourOverlaySettings_struct kRed{1, {0, 0, 255, 0}, 1, 0};
+  ASSERT_TRUE(Owned(ovraContourFitCircle(other, 3, 0)));
+  using Image = GRImage_struct*;
+  const std::pair<const char*, std::function<int(Image)>> calls[] = {
+      {"flat field",
+       [&](Image i) {
+         return ovraFlatFieldCorrection(other, corrected, i, nullptr, nullptr, &kStore);
+       }},
+      {"contour and fit", [&](Image i) { return ovraContourOverlay(i, other, &kRed, &kRed, ""); }},
+      {"fit", [&](Image i) { return Owned(ovraContourFitCircle(i, 3, 0)) != nullptr; }}};
+  for (const auto& [name, call] : calls) ExpectFailuresChangeNothing(name, part, call, look);
+
+  const auto region = [] {
+    auto roi = Owned(ovraCreateROI());
+    ThrowIfError(AddROIContour(roi.get(), OVRA_CONTOUR_RECT, std::array{3, 2, 30, 24}));
+    return roi;
+  };
+  const TestImage cutOut;
+  ExpectFailuresChangeNothing(
+      "region of a contour", region,
+      [&](ROI_struct* roi) {
+        return Owned(ovraExtractContour(other, roi, OVRA_CONTOUR_LEFT_TO_RIGHT, nullptr, nullptr, 0,
+                                        OVRA_CONTOUR_LONGEST, cutOut)) != nullptr;
+      },
+      [](const auto& roi) { return roi->bounds.left; });
+}
+
+// fontconfig would end the process, or store a list without fonts for all others.
+TEST(OutOfMemory, NoFontIsLookedForWithoutMemory) {
+  const TestImage image = Discs();
+  static char next = 'A';  // a font that was met is not looked for again
+  const DrawTextOptions_struct unknown{{next++}, 20, 1, 1, 0, 0, 0, OVRA_TEXT_WHITE};
+  const auto draw = [&] {
+    return ovraDrawTextOnImage(image, image, {2, 3}, "K", &unknown, nullptr);
+  };
+  {
+    const ScopedAddressLimit tight(/*bytes=*/size_t{1} << 20);
+    FreeKeptBlocks();
+    EXPECT_EQ(Outcome(draw()), kOutOfMemory);
+  }
+  EXPECT_EQ(Outcome(draw()), kSuccess);
+}
+
+TEST(OutOfMemory, WhatIsHalfWrittenIsFinishedInSpareMemory) {
+  std::vector<CallerResult<void>> taken;
+  taken.reserve(100000);
+  const auto take = [&](size_t bytes) {
+    void* const block = std::malloc(bytes);
+    if (block) taken.emplace_back(block);
+    return block != nullptr;
+  };
+  std::optional<ScopedAddressLimit> limit;
+  RunWithSpareMemory(
+      [&] {
+        limit.emplace();
+        for (size_t bytes = size_t{16} << 20; bytes >= 4096; bytes /= 2) {
+          while (take(bytes)) {
+          }
+        }
+        throw kOutOfMemory;
+      },
+      [&] { EXPECT_TRUE(take(size_t{700} << 10)); });
+  limit.reset();
 }
 
 // Bands of rows that found no memory are done once more.

@@ -28,6 +28,9 @@ void HostCompare(const GW_GRImage_struct* image, const GW_GRImage_struct* golden
   const bool inPlace = IsAbsent(bright) && IsAbsent(dark);
   const auto output = [&](auto* to) { return inPlace ? WriteOrInPlace(to) : WriteIfGiven(to); };
   const auto compare = [&](auto* inspected, auto* good, auto* brightOut, auto* darkOut) {
+    for (GRImage_struct* written : {brightOut, darkOut}) {
+      if (written && corners) KeepOriginal(written);  // the list of corners is filled last
+    }
     CZRGWArray<PointFloat>(corners)->Assign(CompareGoldenTemplateImpl(
         inspected, good, brightOut, darkOut, options ? *options : kDefaultOptions, *location));
   };

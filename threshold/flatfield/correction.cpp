@@ -61,36 +61,22 @@ void CorrectPixels(const GRImage_struct* source, const GRImage_struct* offsets,
                     RowsWithin<PixelU8>(region.shape(), bounds));
 }
 
-// `offsets` is null or has the table's size.
+// `offsets` is null or has the table's size. `keep` is called when nothing can fail any more but
+// for itself, before the first pixel is written.
 void Correct(const GRImage_struct* source, const GRImage_struct* offsets,
              const GRImage_struct* table, bool byRow, const FlatFieldRegion& region,
-             GRImage_struct* destination) {
+             GRImage_struct* destination, FunctionRef<void()> keep) {
   ThrowUnless(byRow ? table->width == source->width : SameSize(table, source), kSizesDiffer);
   ThrowUnless(!offsets || offsets->type == source->type, kTypesDiffer);
   std::optional<AutoGRImage> spare;
   offsets = offsets ? ApartFrom(destination, offsets, spare)
                     : spare.emplace(source->type, source->width, 1).get();
   PrepareDestination(source, destination);
+  keep();
   if (!region.IsWholeImage()) ThrowIfError(CopyImagePixels(source, destination));
   ForIntegerType(source->type, [&]<class P>(P) {
     CorrectPixels<P>(source, offsets, table, region, destination);
   });
-}
-
-// The record is only ever replaced or detached, never emptied: other threads may be reading it.
-std::shared_ptr<FlatFieldCorrectionInfoData> StoredTable(const GRImage_struct* flatField,
-                                                         const GRImage_struct* dark, float scale,
-                                                         bool byRow) {
-  auto stored = FlatFieldCorrectionExtraInfo::PayloadOf(flatField);
-  if (stored && stored->byRow() == byRow) return stored;
-  stored = std::make_shared<FlatFieldCorrectionInfoData>(flatField, dark, scale, byRow);
-  FlatFieldCorrectionExtraInfo::Attach(flatField, stored);
-  return stored;
-}
-
-void DropStoredTable(const GRImage_struct* flatField) {
-  if (FlatFieldCorrectionExtraInfo::Of(flatField))
-    ThrowIfError(SetExtraInfo(flatField, kFlatFieldClass.id, nullptr));
 }
 
 }  // namespace
@@ -107,16 +93,25 @@ Status FlatFieldCorrectionImpl(const GRImage_struct* source, GRImage_struct* des
                 : ImageArithmeticImpl(source, dark, destination, 0, PixelOperation::kSubtract));
     }
 
+    // A stored table is only ever replaced or detached, never emptied: other threads may read it.
     const FlatFieldRegion region(roi, source);
     if (options.storeTable) {
-      const auto stored = StoredTable(flatField, dark, options.scale, byRow);
-      return Correct(source, stored->offsets(), stored->table(), byRow, region, destination);
+      auto stored = FlatFieldCorrectionExtraInfo::PayloadOf(flatField);
+      const bool fits = stored && stored->byRow() == byRow;
+      if (!fits)
+        stored =
+            std::make_shared<FlatFieldCorrectionInfoData>(flatField, dark, options.scale, byRow);
+      return Correct(source, stored->offsets(), stored->table(), byRow, region, destination, [&] {
+        if (!fits) FlatFieldCorrectionExtraInfo::Attach(flatField, stored);
+      });
     }
-    DropStoredTable(flatField);
     const AutoGRImage table(OVRA_IMAGE_FLOAT);
     ComputeFlatFieldTable(flatField, dark, options.scale, byRow, region.bounds(), table);
     std::optional<AutoGRImage> darkRow;
     const GRImage_struct* offsets = dark && byRow ? AverageRowsIntoRow(dark, darkRow) : dark;
-    Correct(source, offsets, table, byRow, region, destination);
+    Correct(source, offsets, table, byRow, region, destination, [&] {
+      if (FlatFieldCorrectionExtraInfo::Of(flatField))
+        ThrowIfError(SetExtraInfo(flatField, kFlatFieldClass.id, nullptr));
+    });
   });
 }

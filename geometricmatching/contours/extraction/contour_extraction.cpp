@@ -55,18 +55,16 @@ void CopyBox(const GRImage_struct* source, const RectBounds& box, GRImage_struct
   ThrowIfError(CopyImagePixels(part, destination));
 }
 
-void MoveToDestination(const GRImage_struct* source, GRImage_struct* destination, ROI_struct* roi,
-                       Contour& contour) {
-  const RectBounds box = roi->bounds;
+void MoveToDestination(const GRImage_struct* source, GRImage_struct* destination,
+                       const RectBounds& box, Contour& contour) {
   contour.offset = PixelCentre({box.left, box.top});
   PointDouble realWorldOffset = contour.offset;
   ImageCalibrationView(source).PixelToRealWorld({&realWorldOffset, 1});
   for (PointDouble& point : contour.pixel.points) point = point - contour.offset;
   for (PointDouble& point : contour.realWorld.points) point = point - realWorldOffset;
 
+  KeepOriginal(destination);  // the results need memory, and the contour took longer than a copy
   CopyBox(source, box, destination);
-  ThrowIfError(MoveROIContour(roi->first, -box.left, -box.top));
-  UpdateROIBoundingRect(roi);
 }
 
 }  // namespace
@@ -102,14 +100,23 @@ Contour TraceContour(const GRImage_struct* image, const ROI_struct* roi,
   return contour;
 }
 
+void MoveToCorner(ROI_struct* roi) {
+  const RectBounds box = roi->bounds;
+  ThrowIfError(MoveROIContour(roi->first, -box.left, -box.top));
+  UpdateROIBoundingRect(roi);
+}
+
 ExtractedContour ExtractContourImpl(GRImage_struct* source, GRImage_struct* destination,
-                                    ROI_struct* roi, const ContourSearch& search,
+                                    const ROI_struct* roi, const ContourSearch& search,
                                     const DetailGatherer& gatherer) {
   Contour contour = TraceContour(source, roi, search, gatherer);
   std::vector<PointDouble> sourcePoints = contour.pixel.points;
-  if (destination) MoveToDestination(source, destination, roi, contour);
   contour.region = std::make_shared<ContourRegion>();
   ThrowIfError(CopyROI(roi, contour.region->roi));
+  if (destination) {
+    MoveToDestination(source, destination, roi->bounds, contour);
+    MoveToCorner(contour.region->roi);
+  }
   return {AttachContourToImage(destination ? destination : source, std::move(contour)),
           std::move(sourcePoints)};
 }

@@ -28,15 +28,18 @@ struct DetailGatherer {
 Contour TraceContour(const GRImage_struct* image, const ROI_struct* roi,
                      const ContourSearch& search, const DetailGatherer& gatherer = {});
 
+// As the box of the region lies in the destination. Needs no memory.
+void MoveToCorner(ROI_struct* roi);
+
 struct ExtractedContour {
   std::shared_ptr<const Contour> contour;
   std::vector<PointDouble> sourcePoints;
 };
 
 // Attaches the contour to `source` or, if given, to `destination`, which then gets the box of the
-// region; `roi` is moved there. Callers lock both images for writing.
+// region. Callers lock both images for writing.
 ExtractedContour ExtractContourImpl(GRImage_struct* source, GRImage_struct* destination,
-                                    ROI_struct* roi, const ContourSearch& search,
+                                    const ROI_struct* roi, const ContourSearch& search,
                                     const DetailGatherer& gatherer = {});
 
 }  // namespace GeometricMatching

@@ -58,6 +58,7 @@ extern "C" ExtractedContourPoints_struct* ovraExtractContour(
         auto result = NewResult<Points, &Points::points, &Points::sourcePoints>();
         FillResultList(contour->pixel.points, result->points, result->pointCount);
         FillResultList(sourcePoints, result->sourcePoints, result->sourcePointCount);
+        if (contourImage) MoveToCorner(roi);  // last, as a failure must not move it
         return result;
       });
 }

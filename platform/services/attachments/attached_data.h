@@ -44,6 +44,14 @@ struct AttachedData {
   }
 };
 
+// What an image carried before a call added to it: all objects, and the size of each group of the
+// overlay.
+struct EarlierData {
+  bool isNoted = false;
+  AttachedObjects objects;
+  std::vector<size_t> groupSizes;
+};
+
 // The entry of that class in a list of objects or marks, or null.
 template <class List>
 auto* FindClass(List& list, const GUID& classId) {

@@ -42,6 +42,7 @@ AttachedObjects ObjectsOf(const ImageAttachments& attachments) {
 
 ImageAttachments::~ImageAttachments() {
   DropOriginal();
+  delete earlier_;
   delete data_.exchange(nullptr);
 }
 
@@ -132,6 +133,36 @@ void ImageAttachments::KeepOriginalFrom(ImageAttachments& swapped) {
 
 void ImageAttachments::DropOriginal() { delete std::exchange(kept_, nullptr); }
 
+void ImageAttachments::NoteEarlier(const AttachedData& data) {
+  if (original_ != Original::kInPlace) return;
+  if (!earlier_) earlier_ = new EarlierData;
+  if (earlier_->isNoted) return;
+  earlier_->objects = data.objects;
+  earlier_->groupSizes.clear();
+  for (const OverlayGroup& group : data.annotations.overlay.groups)
+    earlier_->groupSizes.push_back(group.items.size());
+  earlier_->isNoted = true;
+}
+
+void ImageAttachments::TakeBackAdditions() {
+  if (!earlier_ || !earlier_->isNoted || !HasData()) return;
+  const std::lock_guard lock(mutex_);
+  AttachedData& data = *data_;
+  data.objects.swap(earlier_->objects);
+  std::vector<OverlayGroup>& groups = data.annotations.overlay.groups;
+  const std::vector<size_t>& sizes = earlier_->groupSizes;
+  if (groups.size() > sizes.size()) groups.erase(groups.begin() + sizes.size(), groups.end());
+  for (size_t i = 0; i < groups.size(); ++i) {
+    std::vector<OverlayItem>& items = groups[i].items;
+    if (items.size() > sizes[i]) items.erase(items.begin() + sizes[i], items.end());
+  }
+}
+
+void ImageAttachments::ForgetEarlier() {
+  earlier_->isNoted = false;
+  earlier_->objects.clear();
+}
+
 void ImageAttachments::Restore() {
   if (original_ == Original::kGone) return;  // given up
   ForgetNotes();
@@ -142,6 +173,7 @@ void ImageAttachments::Restore() {
     }
     TellObjectsTheirImage();
   }
+  TakeBackAdditions();
   if (!HasData()) return;
   Edit([](AttachedData& data) {
     data.marks.clear();

@@ -12,6 +12,7 @@
 #include "platform/services/runtime/status.h"
 
 struct AttachedData;
+struct EarlierData;
 
 // Where something is that an image had when a call took it for writing. If that call runs out of
 // memory, the image gets it back.
@@ -40,6 +41,7 @@ class ImageAttachments {
   // Shares the other's objects that were not learnt from pixels, calibrations apart.
   void ShareSessions(const ImageAttachments& other);
   // For a call that is about to change in place what the image carries, and may run out of memory.
+  // Not needed where it only attaches objects or adds to the overlay.
   void KeepOriginal();
   // What the call has made of it stays, whatever happens.
   void GiveUpOriginal() { original_ = Original::kGone; }
@@ -71,6 +73,7 @@ class ImageAttachments {
     if (HasData()) DropOutdated();
     ForgetNotes();
     if (kept_) DropOriginal();
+    if (earlier_) ForgetEarlier();
     original_ = Original::kGone;
   }
   // Before that, if the call ran out of memory: the original comes back, and no mark counts. One
@@ -81,6 +84,9 @@ class ImageAttachments {
   // HasData().
   void Inspect(FunctionRef<void(const AttachedData&)> body) const;
   void Edit(FunctionRef<void(AttachedData&)> body);
+  // Within Edit, before an object is attached or the overlay grows: if the call that holds the
+  // image for writing runs out of memory, that is taken back.
+  void NoteEarlier(const AttachedData& data);
   bool HasData() const { return data_.load(std::memory_order_acquire) != nullptr; }
   // Whether the original has anything that was learnt from the pixels.
   bool HadTemplates() const;
@@ -98,6 +104,8 @@ class ImageAttachments {
   Status CopyFrom(const ImageAttachments& source, bool keepOthers);
   void DropOutdated();
   void DropOriginal();
+  void TakeBackAdditions();
+  void ForgetEarlier();
   void TellObjectsTheirImage();
 
   GRImage_struct* owner_;
@@ -105,7 +113,8 @@ class ImageAttachments {
   std::atomic<AttachedData*> data_ = nullptr;  // owned; made by Edit
   std::atomic<bool> pixelsWritten_ = false, infoWritten_ = false, heldByExtension_ = false;
   Original original_ = Original::kGone;
-  AttachedData* kept_ = nullptr;  // owned
+  AttachedData* kept_ = nullptr;    // owned
+  EarlierData* earlier_ = nullptr;  // owned; made by the first addition under a write lock
 };
 
 // `image` must be a live image.

@@ -45,6 +45,7 @@ Status SetExtraInfo(const GRImage_struct* image, const GUID& classId, IImageExtr
     }
     attachments.NoteInfoWritten();
     attachments.Edit([&](AttachedData& data) {
+      if (object) attachments.NoteEarlier(data);
       if (AttachedObject* earlier = FindClass(data.objects, classId)) {
         std::swap(*earlier, entry);
       } else if (object) {

@@ -20,6 +20,18 @@ Status ReplaceOverlay(const GRImage_struct* source, GRImage_struct* destination,
   });
 }
 
+// For what adds items or groups.
+Status ExtendOverlay(GRImage_struct* image, FunctionRef<void(Overlay&)> body) {
+  return StatusOf([&] {
+    ImageAttachments& attachments = CheckedAttachmentsOf(image);
+    attachments.NoteInfoWritten();
+    attachments.Edit([&](AttachedData& data) {
+      attachments.NoteEarlier(data);
+      body(data.annotations.overlay);
+    });
+  });
+}
+
 OverlayGroup& FindOrAddGroup(Overlay& overlay, std::string_view name) {
   const auto found = std::ranges::find(overlay.groups, name, &OverlayGroup::name);
   return found != overlay.groups.end() ? *found
@@ -57,8 +69,8 @@ Overlay OverlayOf(const GRImage_struct* image) {
 
 Status AddOverlayItems(GRImage_struct* image, std::span<OverlayItem> items,
                        std::string_view group) {
-  return EditAnnotations(image, [&](Annotations& annotations) {
-    std::ranges::move(items, std::back_inserter(FindOrAddGroup(annotations.overlay, group).items));
+  return ExtendOverlay(image, [&](Overlay& overlay) {
+    std::ranges::move(items, std::back_inserter(FindOrAddGroup(overlay, group).items));
   });
 }
 
@@ -76,6 +88,7 @@ Status CopyImageOverlays(const GRImage_struct* source, GRImage_struct* destinati
   return StatusOf([&] {
     Overlay copy = OverlayOf(source);
     return EditAnnotations(destination, [&](Annotations& annotations) {
+      annotations.overlay.groups.reserve(annotations.overlay.groups.size() + copy.groups.size());
       EraseGroups(annotations.overlay, groups);
       for (OverlayGroup& group : copy.groups) {
         if (IsListed(group, groups)) annotations.overlay.groups.push_back(std::move(group));
@@ -96,9 +109,9 @@ Status GetOverlayProperties(const GRImage_struct* image, std::string_view group,
 
 Status SetOverlayProperties(GRImage_struct* image, OverlayGroupNames groups,
                             const OverlayProperties& properties) {
-  return EditAnnotations(image, [&](Annotations& annotations) {
-    for (const std::string_view name : groups) FindOrAddGroup(annotations.overlay, name);
-    for (OverlayGroup& group : annotations.overlay.groups) {
+  return ExtendOverlay(image, [&](Overlay& overlay) {
+    for (const std::string_view name : groups) FindOrAddGroup(overlay, name);
+    for (OverlayGroup& group : overlay.groups) {
       if (IsListed(group, groups)) group.properties = properties;
     }
   });

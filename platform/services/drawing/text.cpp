@@ -5,6 +5,7 @@
 #include <freetype/ftoutln.h>
 #include <freetype/ftstroke.h>
 #include <sanitizer/lsan_interface.h>
+#include <sys/mman.h>
 
 #include <map>
 #include <memory>
@@ -17,6 +18,7 @@
 #include "platform/services/regions/roi_shapes.h"
 #include "platform/services/runtime/address_map.h"
 #include "platform/services/runtime/encoding.h"
+#include "platform/services/runtime/kept_blocks.h"
 #include "platform/unique_handle.h"
 
 namespace {
@@ -32,6 +34,19 @@ bool Succeeded(FT_Error error) {
   return error == 0;
 }
 
+// Where fontconfig finds no memory it ends the process, or stores a list that lacks fonts for every
+// program. So it is only called while there is more than it takes: some 2 MB, or 12 with 2,000 fonts
+// that it has not met before.
+void RequireMemoryForLookUp() {
+  constexpr size_t kBytes = size_t{16} << 20;
+  void* room;
+  do {
+    room = mmap(nullptr, kBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  } while (room == MAP_FAILED && FreeKeptBlocks());
+  ThrowUnless(room != MAP_FAILED, kOutOfMemory);
+  munmap(room, kBytes);
+}
+
 struct Font {
   UniqueHandle<FT_FaceRec, FT_Done_Face> face;
   bool found = false;
@@ -43,6 +58,7 @@ struct Fonts {
 #ifdef __SANITIZE_ADDRESS__
     const __lsan::ScopedDisabler unchecked;  // the configuration holds its parts by offsets
 #endif
+    RequireMemoryForLookUp();
     ThrowUnless(FcInit(), kNoFont);
     ThrowUnless(FT_Init_FreeType(&library) == 0, kOutOfMemory);
   }
@@ -51,6 +67,7 @@ struct Fonts {
     constexpr size_t kMostKept = 32;
     const std::pair key(style.font, style.effects & (TextStyle::kBold | TextStyle::kItalic));
     if (const auto known = loaded.find(key); known != loaded.end()) return known->second;
+    RequireMemoryForLookUp();
     Font font = Load(key.first.empty() ? kDefaultFamily : key.first.c_str(), key.second);
     if (!font.found) font = {Load(kDefaultFamily, key.second).face, key.first.empty()};
     ThrowUnless(font.face && FT_IS_SCALABLE(font.face), kNoFont);

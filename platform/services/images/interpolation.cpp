@@ -202,7 +202,8 @@ void InterpolatePlane(Plane<const T> in, Plane<T> out, int channels) {
       return HalvePlane(in, out);
   }
   const Axis<N> columns(in.width / channels, out.width / channels), rows(in.height, out.height);
-  SpreadRows(out.height, (size_t(in.width) + out.width) * sizeof(float), [&](int begin, int end) {
+  const size_t rowBytes = (size_t(in.width) + out.width) * sizeof(float);
+  SpreadRowsApart(out.height, rowBytes, [&](int begin, int end) {
     BandInterpolator<T, N>(in, out, channels, columns, rows).Run(begin, end);
   });
 }

@@ -5,11 +5,10 @@
 #include <cstring>
 
 #include "platform/kernels/kernel.h"
+#include "platform/services/runtime/kept_blocks.h"
 #include "platform/services/runtime/threads.h"
 
-// Calls body(begin, end) on bands of rows, on all cores when that pays. If one fails, as there is
-// no memory for so many at a time, all are done once more as one: a body that needs memory reads
-// nothing of what it writes.
+// Calls body(begin, end) on bands of rows, on all cores when that pays.
 template <class Body>
 void SpreadRows(int rows, size_t bytesPerRow, const Body& body) {
   if (IsWorthSpreading(rows, bytesPerRow)) {
@@ -18,11 +17,19 @@ void SpreadRows(int rows, size_t bytesPerRow, const Body& body) {
       const Status status = StatusOf([&] { body(int(begin), int(end)); });
       if (status != kSuccess) failure.store(status);
     });
-    if (failure == kOutOfMemory) return body(0, rows);
     ThrowIfError(failure);
   } else if (rows > 0 && bytesPerRow > 0) {
     body(0, rows);
   }
+}
+
+// The same for a body that needs memory and reads nothing of what the loop writes. If there is none
+// for so many bands at a time, all rows are done once more as one.
+template <class Body>
+void SpreadRowsApart(int rows, size_t bytesPerRow, const Body& body) {
+  const auto spread = [&] { SpreadRows(rows, bytesPerRow, body); };
+  if (!IsWorthSpreading(rows, bytesPerRow)) return spread();
+  RunWithSpareMemory(spread, [&] { body(0, rows); });
 }
 
 template <class Out, class Rule, class... In>

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "platform/services/runtime/address_map.h"
+#include "platform/services/runtime/memory.h"
 
 namespace {
 
@@ -162,4 +163,14 @@ void ReleaseMapping(void* first, size_t bytes) {
 bool FreeKeptBlocks() {
   const bool hadBlocks = Immortal<KeptBlocks>().FreeAll();
   return Immortal<KeptMappings>().FreeAll() || hadBlocks;
+}
+
+void RunWithSpareMemory(FunctionRef<void()> work, FunctionRef<void()> again) {
+  void* spare;
+  ThrowIfError(AllocateMemory(&spare, size_t{1} << 20));
+  const Status status = StatusOf(work);
+  (void)DisposeMemory(spare);
+  if (status != kOutOfMemory) return ThrowIfError(status);
+  FreeKeptBlocks();  // the spare one too: ordinary allocations do not get them
+  again();
 }

@@ -5,6 +5,8 @@
 
 #include <cstddef>
 
+#include "platform/function_ref.h"
+
 // The size with which a block has to be allocated, so that a later request for `bytes` gets it.
 size_t RoundedForKeeping(size_t bytes);
 // One of at least so many bytes, which came from RoundedForKeeping, or null.
@@ -20,3 +22,7 @@ void ReleaseMapping(void* first, size_t bytes);
 
 // Gives all blocks and mappings back to the system; false when there were none.
 bool FreeKeptBlocks();
+
+// Does `work` and, if it runs out of memory, `again`, for which a MiB was set aside: so what is
+// half written can still be finished when other threads take the last memory. Both throw.
+void RunWithSpareMemory(FunctionRef<void()> work, FunctionRef<void()> again);
