@@ -53,7 +53,7 @@ typedef struct PatternMatchRecord4 {
  *             level. 2 takes twice as long, but finds what the coarse levels hide: a pattern under
  *             a hard shadow, or the detail that tells how a round part is turned.
  *   103    0  1 refines further, and IS WHAT GIVES SUB-PIXEL PRECISION: about 0.05 pixel and degree
- *             instead of 0.3. Only the best `requested` + 25 candidates go on.
+ *             instead of 0.2. Only the best `requested` + 25 candidates go on.
  *   104    0  Its steps, of which at most 1000 are taken; 0 is 20, or 150 with a tolerance. Give
  *             100: they take no longer and leave no match more than 0.06 pixel off, where 20 leave
  *             one in a thousand 0.7 pixel and 1 degree off.

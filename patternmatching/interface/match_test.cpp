@@ -75,6 +75,28 @@ TEST(MatchPattern, FindsShiftedPartsOfOddAndEvenSize) {
   }
 }
 
+// Searches follow a pixel near the template's middle. Where that lies depends on the size.
+TEST(MatchPattern, CopiesLieOnTheirPixelsWithoutFurtherRefinement) {
+  for (const int side : {54, 55, 56, 57}) {
+    const TestImage pattern = PartTemplate(side, side);
+    for (const float degrees : {0, 90, 180}) {
+      const RotationAngleRange angle{degrees, degrees};
+      LearnPattern(pattern, angle);
+      for (const int corner : {20, 21, 22, 23}) {
+        const double centre = corner + (side - 1) / 2.0;
+        const std::vector<PartPose> copy = {{centre, centre, degrees}};
+        const TestImage tray = TrayOfParts(110, 110, copy);
+        for (const uint32_t algorithm : kMatchers) {
+          const Matches matches =
+              FindPattern(tray, pattern, {algorithm, 1, 800, {angle}, nullptr, {}});
+          ASSERT_TRUE(AreAt(matches, copy, 0.05)) << side << " " << degrees << " " << corner;
+          EXPECT_GT(matches[0].score, 995);
+        }
+      }
+    }
+  }
+}
+
 // On level 0 an exact copy scores a little above 1, by the truncated norms.
 TEST(MatchPattern, SearchesThatStartAtFullResolution) {
   const TestImage pattern = Learnt({0, 20}, OVRA_IMAGE_U8, {{OVRA_LEARN_INITIAL_LEVEL, 0}});

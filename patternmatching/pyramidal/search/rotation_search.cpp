@@ -51,6 +51,11 @@ Candidates SearchStartLevel(const SearchLevel& level, size_t capacity) {
   return std::move(scores.poses);
 }
 
+const TemplateLevel& BoxOf(const Candidate& candidate, const LearntTemplate& learnt, int level) {
+  const RotationLevels& rotation = *learnt.rotation;
+  return rotation.levels[level][rotation.entryOfDegree[int(candidate.angle)]];
+}
+
 // What a search carries from level to level.
 struct Plan {
   size_t capacity;  // the most candidates of the start level
@@ -64,7 +69,10 @@ void Descend(Candidates& candidates, const SearchLevel& level, const Plan& plan,
   KeepCarried(candidates, seeksAngles ? CarryRule::kCoarse : CarryRule::kTurned,
               highest - level.index, plan.wanted, search.minimumScore, search.context,
               plan.capacity);
-  for (Candidate& candidate : candidates) candidate.x *= 2, candidate.y *= 2;
+  for (Candidate& candidate : candidates) {
+    MoveToFinerLevel(candidate, BoxOf(candidate, search.learnt, level.index + 1),
+                     BoxOf(candidate, search.learnt, level.index));
+  }
   SearchAroundCandidates(candidates, level,
                          seeksAngles ? Reach{2, search.context.angleStep() / 2, false}
                                      : Reach{1, 1, search.LooksAhead(level.index)});
@@ -131,11 +139,10 @@ void Finish(Candidates& candidates, const SearchLevel& level, int64_t wanted) {
   const float closeness = float(std::min(learnt.width, learnt.height)) / 14;
   RemoveCloseMatches(candidates, closeness * (1 - context.overlapPercentage / 100));
   RemoveOverlappingMatches(candidates, context, learnt.width, learnt.height);
-  const std::vector<TemplateLevel>& turned = learnt.rotation->levels[0];
   for (Candidate& candidate : candidates)
-    MoveToCentre(candidate, turned[learnt.rotation->entryOfDegree[int(candidate.angle)]]);
+    MoveToCentre(candidate, learnt, BoxOf(candidate, learnt, 0));
   RefineRotatedCandidates(candidates, level.image, learnt, context, wanted + kSpareMatches);
-  FinishMatches(candidates, level, turned[0]);
+  FinishMatches(candidates, level, learnt.rotation->levels[0][0]);
 }
 
 }  // namespace

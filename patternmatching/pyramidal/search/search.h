@@ -10,6 +10,7 @@
 // Failures are thrown.
 #pragma once
 
+#include "geometry/turns.h"
 #include "patternmatching/candidates/candidate.h"
 #include "patternmatching/candidates/search_area.h"
 #include "patternmatching/pyramidal/search/match_context.h"
@@ -50,10 +51,25 @@ inline constexpr size_t kSpareMatches = 25;
 Candidates MatchShiftOnly(const Search& search);
 Candidates MatchRotated(const Search& search);
 
-// Level 0 has found where pixel (width / 2, height / 2) of `level` lies; this is its centre.
-inline void MoveToCentre(Candidate& candidate, const TemplateLevel& level) {
-  if (level.width % 2 == 0) candidate.x -= 0.5f;
-  if (level.height % 2 == 0) candidate.y -= 0.5f;
+// On every level, candidates tell where the middle pixel (width / 2, height / 2) of their box lies,
+// which is the template's bounding box at their angle. The corner of a box doubles from a level to
+// the next finer one, but its middle pixel can come to lie one beside.
+inline void MoveToFinerLevel(Candidate& candidate, const TemplateLevel& coarse,
+                             const TemplateLevel& fine) {
+  candidate.x = 2 * (candidate.x - coarse.width / 2) + fine.width / 2;
+  candidate.y = 2 * (candidate.y - coarse.height / 2) + fine.height / 2;
+}
+
+// To the template's centre, on level 0. The template was turned about its pixel ((width - 1) / 2,
+// (height - 1) / 2), which came to lie on that of the box. Along an even side that is half a pixel
+// before the centre.
+inline void MoveToCentre(Candidate& candidate, const LearntTemplate& learnt,
+                         const TemplateLevel& box) {
+  const auto isEven = [](int side) { return side % 2 == 0; };
+  const PointDouble fromPivot = TurnedCounterClockwise(
+      {isEven(learnt.width) / 2.0, isEven(learnt.height) / 2.0}, ToRadians(candidate.angle));
+  candidate.x += float(fromPivot.x - isEven(box.width));
+  candidate.y += float(fromPivot.y - isEven(box.height));
 }
 
 }  // namespace PatternMatching

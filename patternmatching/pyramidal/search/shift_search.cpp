@@ -51,8 +51,8 @@ class Descent {
   }
 
   // `index` is the candidate's. With the score 0 if there is nothing to be found.
-  Candidate Follow(const Candidate& coarse, size_t index) {
-    const Point_struct start = StartOf(coarse);
+  Candidate Follow(const Candidate& candidate, size_t index) {
+    const Point_struct start = StartOf(candidate);
     const RectBounds scored = PositionsAround(level_, start, reach_);
     Candidate best;
     const auto visit = [&](Point_struct p) {
@@ -77,8 +77,8 @@ class Descent {
   // Of the positions around a start that lie within the level's bounds, row by row.
   using PositionScores = std::array<double, (2 * kFarthest + 1) * (2 * kFarthest + 1)>;
 
-  static Point_struct StartOf(const Candidate& coarse) {
-    return {int(2 * coarse.x), int(2 * coarse.y)};
+  static Point_struct StartOf(const Candidate& candidate) {
+    return {int(candidate.x), int(candidate.y)};
   }
 
   const SearchLevel& level_;
@@ -91,6 +91,9 @@ void Descend(Candidates& candidates, const SearchLevel& level) {
   const Search& search = level.search;
   KeepCarried(candidates, CarryRule::kShifted, search.learnt.maximumLevel - level.index,
               search.requested, search.minimumScore, search.context);
+  const std::vector<TemplateLevel>& boxes = search.learnt.shift->levels;
+  for (Candidate& candidate : candidates)
+    MoveToFinerLevel(candidate, boxes[level.index + 1], boxes[level.index]);
   Descent descent(level, candidates);
   for (size_t i = 0; i < candidates.size(); ++i) candidates[i] = descent.Follow(candidates[i], i);
   std::erase_if(candidates, [](const Candidate& candidate) { return candidate.score == 0; });
@@ -112,7 +115,7 @@ Candidates MatchShiftOnly(const Search& search) {
   RemoveCloseMatches(candidates, (learnt.width + learnt.height) / 14.0);
   RemoveOverlappingMatches(candidates, search.context, learnt.width, learnt.height);
   const TemplateLevel& finest = learnt.shift->levels[0];
-  for (Candidate& candidate : candidates) MoveToCentre(candidate, finest);
+  for (Candidate& candidate : candidates) MoveToCentre(candidate, learnt, finest);
   RefineCandidatePositions(candidates, pyramid[0], learnt, search.context,
                            search.requested + kSpareMatches);
   FinishMatches(candidates, {search, pyramid[0], 0}, finest);
