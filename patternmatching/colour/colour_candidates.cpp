@@ -120,14 +120,10 @@ class ClimbingPass {
     });
   }
 
-  double DistanceAt(Point_struct corner) {
-    const Difference difference = judge_.At(corner);
-    lastDifference_ = difference.ofDominant[0];
-    return difference.distance;
-  }
-
   void Refine(ColorCandidate& candidate) {
-    candidate.colourScore = float(ScoreOfDistance(DistanceAt(candidate.corner)));
+    const Difference start = judge_.At(candidate.corner);
+    ofLargestBin_ = start.ofDominant[0];
+    candidate.colourScore = float(ScoreOfDistance(start.distance));
     if (candidate.colourScore <= 0) return;
     float before;
     do {
@@ -163,10 +159,13 @@ class ClimbingPass {
       const bool tooFar = !AreWithin(next, start, row_.farthestX, row_.farthestY);
       wentTooFar_ |= tooFar;
       if (tooFar || IsTaken(next)) break;
-      const double difference = lastDifference_, there = DistanceAt(next);
-      if (there > distance && (!heedsDominant || lastDifference_ >= difference)) break;
-      gained |= there < distance && (!heedsDominant || lastDifference_ <= difference);
-      if (!atEdge || there < distance) candidate.corner = next, distance = there;
+      const auto [there, ofDominant] = judge_.At(next);
+      if (there > distance && (!heedsDominant || ofDominant[0] >= ofLargestBin_)) break;
+      gained |= there < distance && (!heedsDominant || ofDominant[0] <= ofLargestBin_);
+      if (atEdge && there >= distance) break;
+      candidate.corner = next;
+      distance = there;
+      ofLargestBin_ = ofDominant[0];
     }
     candidate.colourScore = float(ScoreOfDistance(distance));
     return gained;
@@ -177,8 +176,8 @@ class ClimbingPass {
   bool fine_;
   WindowJudge judge_;
   ColourCandidates done_;
-  double lastDifference_ = 0;  // of the largest bin, in the window that was judged last
-  bool wentTooFar_ = false;    // for any candidate so far
+  double ofLargestBin_ = 0;  // the relative difference where the candidate stands
+  bool wentTooFar_ = false;  // for any candidate so far
 };
 
 }  // namespace

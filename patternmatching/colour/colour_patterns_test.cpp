@@ -80,6 +80,25 @@ TEST(ColourPatterns, TheBottomRightWindowIsScanned) {
   EXPECT_EQ(found[0].score, 1000);
 }
 
+TEST(ColourPatterns, ACutOfAPatchworkLeadsBackToItsPlace) {
+  const auto clothAt = [](int x, int y) {
+    const int patch = (x / 23 + 3 * (y / 23)) % 7;
+    return RGB_struct{uint8_t(60 + 40 * (patch % 3)), uint8_t(20 + 30 * patch),
+                      uint8_t(220 - 30 * (3 * patch % 7)), 0};
+  };
+  const TestImage cloth = GeneratedImage<PixelRGB32>(120, 100, clothAt);
+  const ColorPatternLearnOptions_struct byColours{1, 1, 80, 0, nullptr, 0};
+  for (int i = 0; i < 30; ++i) {
+    const int left = 7 * i % 80, top = 11 * i % 65;
+    const TestImage cut = GeneratedImage<PixelRGB32>(
+        40, 35, [&](int x, int y) { return clothAt(left + x, top + y); });
+    ASSERT_TRUE(ovraLearnColorPattern(cut, &byColours));
+    const First::Matches found = Find(cloth, cut, 1, 1, /*strategy=*/2);
+    ASSERT_FALSE(found.empty()) << i;
+    EXPECT_FLOAT_EQ(found[0].score, 1000) << i;
+  }
+}
+
 TEST(ColourPatterns, SlidingAndTurnedWindowsCountTheirPixels) {
   const TestImage image = RandomImage<PixelHSL32>(200, 90);
   BinnedRegion region(image, {5, 5, 200, 90}, 30, 80);
