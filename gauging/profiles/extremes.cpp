@@ -1,7 +1,6 @@
 #include "gauging/profiles/extremes.h"
 
 #include <cmath>
-#include <optional>
 #include <vector>
 
 namespace {
@@ -18,8 +17,12 @@ class ParabolaFit {
     }
   }
 
-  // Located from the window's first sample; none when it is not in the middle.
-  std::optional<ExtremeReport> CentralVertex(std::span<const double> window) const {
+  struct Parabola {
+    double vertex;  // half samples from the window's middle; not finite without a bend
+    double level, slope, bend;
+  };
+
+  Parabola Fit(std::span<const double> window) const {
     double sum = 0, slope = 0, bend = 0, u = 1 - width_;
     for (const double value : window) {
       const double rise = value - window[0];
@@ -28,13 +31,12 @@ class ParabolaFit {
       bend += Bend(u) * rise;
       u += 2;
     }
-    const double vertex = -(slope * bendNorm_) / (6 * bend * slopeNorm_);
-    if (!(vertex >= -1 && vertex < 1)) return {};
-    slope /= slopeNorm_;
-    bend /= bendNorm_;
-    return ExtremeReport{(vertex + width_ - 1) / 2,
-                         window[0] + (sum / width_ + slope * vertex + bend * Bend(vertex)),
-                         24 * bend};
+    return {-(slope * bendNorm_) / (6 * bend * slopeNorm_), sum / width_, slope / slopeNorm_,
+            bend / bendNorm_};
+  }
+
+  double ValueAt(double u, const Parabola& p) const {
+    return p.level + p.slope * u + p.bend * Bend(u);
   }
 
  private:
@@ -53,16 +55,32 @@ Status DetectExtremesImpl(std::span<const double> values, double threshold, int3
     const ParabolaFit fit(width);
     const double up = valleys ? -1 : 1;
     std::vector<ExtremeReport> found;
+    // The middle of the last window whose vertex lay ahead of it, if the series has bent the same
+    // way since; else NaN.
+    double ahead = NAN;
     for (size_t i = 0; i + width <= values.size(); ++i) {
-      auto vertex = fit.CentralVertex(values.subspan(i, width));
-      if (!vertex ||
-          !(up * vertex->secondDerivative < 0 && up * vertex->amplitude > up * threshold))
-        continue;
-      vertex->location += double(i);
-      if (found.empty() || vertex->location - found.back().location > 1) {
-        found.push_back(*vertex);
-      } else if (std::abs(vertex->secondDerivative) > std::abs(found.back().secondDerivative)) {
-        found.back() = *vertex;
+      const auto parabola = fit.Fit(values.subspan(i, width));
+      const double bend = up * parabola.bend, middle = double(i) + (width - 1) / 2.0;
+      if (bend > 0) ahead = NAN;
+      if (!(bend < 0)) continue;
+      double vertex = parabola.vertex, location = (vertex + width - 1) / 2 + double(i);
+      if (vertex >= 1) ahead = middle;
+      if (!(vertex < 1)) continue;
+      if (vertex < -1) {
+        if (std::isnan(ahead)) continue;
+        // That of a flat or lopsided extreme leaps over the middle.
+        vertex = -1;
+        location = (ahead + middle) / 2;
+      }
+      ahead = NAN;
+
+      const double amplitude = values[i] + fit.ValueAt(vertex, parabola);
+      if (!(up * amplitude > up * threshold)) continue;
+      const ExtremeReport extreme{location, amplitude, 24 * parabola.bend};
+      if (found.empty() || location - found.back().location > 1) {
+        found.push_back(extreme);
+      } else if (std::abs(extreme.secondDerivative) > std::abs(found.back().secondDerivative)) {
+        found.back() = extreme;
       }
     }
     extremes.Assign(found);

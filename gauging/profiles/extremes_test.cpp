@@ -35,6 +35,8 @@ TEST(Extremes, ThresholdsPlateausAndRefusals) {
                         Case{"a valley", {0, 4, 1, 4, 0}, 2, 3, 5, {2}},
                         Case{"two equal samples", {0, 4, 4, 0}, 0, 3, 0, {1.5}},
                         Case{"a plateau", Series(30, 100.1), 0, 7, 0, {}},
+                        Case{"a bar", {0, 0, 0, 4, 4, 4, 4, 4, 4, 0, 0, 0}, 2, 5, 0, {5.5}},
+                        Case{"a saw tooth", {9, 10, 11, 12, 13, 13, 0, 1, 2, 3}, 8, 5, 0, {3.5}},
                         Case{"too short", {1}, 0, 2, 0, {}, kTooFewPoints},
                         Case{"too narrow", {1, 2}, 0, 2, 0, {}, kBadFilterWidth}}) {
     const HostArray<double> values(c.values), locations;

@@ -64,7 +64,9 @@ typedef enum ExtremeKind_enum { OVRA_PEAKS = 0, OVRA_VALLEYS = 1 } ExtremeKind_e
 
 typedef struct ExtremeOptions {
   double threshold; /* peaks lie above it, valleys below */
-  int32_t width;    /* the values that a parabola is fitted to: from 3 to all */
+  /* The values that a parabola is fitted to: from 3 to all. 3 takes noise for peaks; one and a half
+   * times to twice the width of a peak or bar is best, and from three times on it is missed. */
+  int32_t width;
 } ExtremeOptions;
 
 typedef struct ExtremeReport {
