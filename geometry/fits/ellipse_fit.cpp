@@ -72,7 +72,8 @@ RefinedEllipse RefitFivePointConic(const PointSet& set, const EllipseModel& cons
 }
 
 // Fits and drops the worst point until the score is reached. A fit that scores below the one before
-// it is not taken, and ends the attempt.
+// it is not taken, and ends the attempt: the fits do not minimise quite the distances that count,
+// and the ellipse of the search may already be the right one.
 RefinedEllipse RefitByWorstPointRemoval(PointSet& set, EllipseModel best, size_t fitsLeft,
                                         double minimumScore, double radius) {
   constexpr size_t kLeastPoints = 7;
@@ -89,7 +90,7 @@ RefinedEllipse RefitByWorstPointRemoval(PointSet& set, EllipseModel best, size_t
     set.Swap(residuals.worst, set.size() - 1);
     set.Truncate(set.size() - 1);
   } while (set.size() >= kLeastPoints && --fitsLeft > 0);
-  return {best, false};
+  return {best, bestScore >= minimumScore};
 }
 
 void FitEllipseRobust(std::span<const PointFloat> points, const FitEllipseOptions& options,

@@ -226,6 +226,18 @@ TEST(RoundFits, LieOnTheRimAndNotBetweenItAndAChip) {
   }
 }
 
+TEST(EllipseFit, IsValidAlsoWhereTheSearchHasFoundTheEllipse) {
+  const Points points = PointsAlong(120, 0, [](double t) {
+    const double burr = t >= 0.7 && t < 0.8 ? 5 * std::sin(16 * pi * (t - 0.7)) : 0;
+    return PointDouble{200 + (80 + burr) * std::cos(2 * pi * t),
+                       100 + (60 + burr) * std::sin(2 * pi * t)};
+  });
+  EllipseFit ellipse;
+  ASSERT_EQ(FitEllipseDispatch(points, {1, 500, 2, 500}, ellipse), kSuccess);
+  EXPECT_THAT(ellipse.centre, NearPoint({200, 100}, 0.1f));
+  EXPECT_TRUE(ellipse.valid);
+}
+
 // An ellipse that follows two of the lobes closely would leave the third one behind.
 TEST(EllipseFit, StaysOnARimWithThreeLobes) {
   for (const double height : {1.0, 2.0}) {
