@@ -392,6 +392,8 @@ TEST(SampleSetups, MatchRangesAndOptionsLandInTheirBytes) {
     GW_MatchSetup2 shown;
     ASSERT_EQ(Priv_GPMMSDFS(setup, &shown, &error), 0);
     EXPECT_EQ(Marked(shown.sectors) + Marked(shown.degrees), marked);
+    const float span = range.upper - range.lower;
+    EXPECT_EQ(shown.rangeCount, span >= 0 && span < 360);
   }
   GW_AdvancedSetupMatchPattern2(setup, HostOptionList{{3, 0.5}, {7, 1}}, nullptr, &error);
   EXPECT_EQ(setup.elements().size(), 1088u);

@@ -27,7 +27,6 @@ RotationAngleRange Allow(MatchSetup2& setup, RotationAngleRange range) {
   if (float(upper) == 360) upper = 0;
   double lower = upper - (double{range.upper} - range.lower);
   const auto sectorOf = [](double degrees) { return degrees * 60 / 360; };
-  if (lower > upper) return {float(lower), float(upper)};  // reversed, it allows nothing
   if (lower >= 0) {
     Mark(setup.sectors, sectorOf(lower), sectorOf(upper));
     Mark(setup.degrees, std::ceil(lower), std::ceil(upper));
@@ -44,12 +43,14 @@ RotationAngleRange Allow(MatchSetup2& setup, RotationAngleRange range) {
 void FillMatchSetupAngleRanges(MatchSetup2& setup, AngleRanges ranges) {
   if (ranges.empty()) return AllowAllAngles(setup);
   setup.hasRanges = 1;
-  setup.rangeCount = Saturate<int32_t>(ranges.size());
-  for (int i = 0; i < std::min(setup.rangeCount, kMostRanges); ++i) {
-    const double span = std::abs(double{ranges[i].upper} - ranges[i].lower);
+  setup.rangeCount = 0;
+  for (const RotationAngleRange range : ranges) {
+    const double span = double{range.upper} - range.lower;
     ThrowUnless(!std::isnan(span), kBadAngleRange);
-    if (span >= 360) return AllowAllAngles(setup);
-    setup.ranges[i] = Allow(setup, ranges[i]);
+    if (std::abs(span) >= 360) return AllowAllAngles(setup);
+    if (span < 0) continue;  // a reversed range allows nothing
+    const int i = setup.rangeCount++;
+    if (i < kMostRanges) setup.ranges[i] = Allow(setup, range);  // Validate refuses more
   }
 }
 

@@ -87,11 +87,8 @@ class AngleFinder {
     for (int i = 0; i < std::ssize(rows_) / thinning; ++i)
       allowed_.push_back(!setup.hasRanges || setup.degrees[int(rows_[i].angle)]);
     if (!setup.hasRanges) return;
-    for (const RotationAngleRange range : std::span(setup.ranges).first(setup.rangeCount)) {
-      const int sector = PositiveRemainder(int(range.lower), 360) / 6;
-      // One that was given with its larger end first marks no sector.
-      if (setup.sectors[sector]) AllowRowNear(MiddleOf(range));
-    }
+    for (const RotationAngleRange range : std::span(setup.ranges).first(setup.rangeCount))
+      AllowRowNear(MiddleOf(range));
   }
 
   int angleStep() const { return angleStep_; }
