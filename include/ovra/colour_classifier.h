@@ -69,9 +69,9 @@ typedef struct ColorSegmentationReport_struct {
  *
  * Both settings run from 0 to 1000. A window that differs by less than `maxDistance` from a
  * neighbour takes its class unseen. That keeps the work on one core and pays only on even surfaces
- * with many samples, and such a class can creep across a soft boundary; 0 classifies all windows,
- * on all cores. One whose identification score is below `minimumScore` is unknown, and so is one of
- * a class named "Unknown". The report goes to ovraDispose. */
+ * with many samples, and such a class can creep across a boundary that is soft or slants; 0
+ * classifies all windows, on all cores. One whose identification score is below `minimumScore` is
+ * unknown, and so is one of a class named "Unknown". The report goes to ovraDispose. */
 OVRA_API ColorSegmentationReport_struct* ovraSupervisedColorSegmentation(
     const ClassificationSessionHandle* session, GRImage_struct* labelImage,
     const GRImage_struct* source, const ROI_struct* roi,
@@ -84,7 +84,9 @@ typedef enum SegmentationDistanceMode_enum {
 } SegmentationDistanceMode_enum;
 
 /* Proposes a `maxDistance` for a trained session, from how near the samples of each two classes
- * come and how much neighbouring windows overlap. With fewer than two classes it is 0. */
+ * come and how much neighbouring windows overlap. With fewer than two classes it is 0. TAKE A
+ * QUARTER OF IT: as it is, classes creep across all boundaries but level and upright ones. Of three
+ * plain colours a fifth of the picture then came out wrong, and 1 % with the quarter. */
 OVRA_API int ovraGetColorSegmentationMaxDistance(const ClassificationSessionHandle* session,
                                                  const ColorSegmentationOptions_struct* options,
                                                  uint32_t mode, int32_t* maxDistance);
