@@ -7,8 +7,10 @@ namespace pdf417 {
 namespace {
 
 constexpr int kPeakReach = 5;  // in bins: low symbols may begin soon after each other
-// The first two angles come again after the last, so that each has both its neighbours once.
-constexpr int kRows = kAngles + 2;
+// The first angles come again after the last, with their distances reversed, so that all have both
+// their neighbours. A rise there is a fall here: of a band between 0 and 1 degree one side may be
+// steepest at 0 and the other at 1, so both angles are searched that way, too.
+constexpr int kRows = kAngles + 3;
 
 using Accumulator = std::array<std::array<int32_t, kDistanceBins>, kRows>;
 
@@ -93,7 +95,7 @@ std::vector<PDF417Band> FindBands(const EdgeMap& edges) {
 
   const int leastRise = 48 * largest.slope / 100, fewVotes = largest.vote / 5;
   std::vector<PDF417Band> bands;
-  for (int row = 1; row <= kAngles; ++row) {
+  for (int row = 1; row < kRows - 1; ++row) {
     for (int bin = 1; bin < kDistanceBins - 1; ++bin) {
       if (slopes[row][bin] < leastRise) continue;
       const auto stop = FallAfter(votes, slopes, {row, bin}, fewVotes);

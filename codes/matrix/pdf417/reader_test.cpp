@@ -42,6 +42,16 @@ TEST(PDF417Reader, ReadsEachLevelAtAnyAngle) {
   }
 }
 
+// Angles begin again where its bars lie level.
+TEST(PDF417Reader, ReadsASymbolThatStandsNearlyOnEnd) {
+  for (const auto& [level, columns, degrees] : {std::tuple(3, 3, 89.4), {1, 4, 269.5}}) {
+    SymbolScene scene = Scene(degrees);
+    scene.margin = 100;
+    const SymbolModules modules = EncodeSymbol({BARCODE_PDF417, "end", level, columns});
+    EXPECT_EQ(PDF417Read(DrawSymbol(modules, scene).image).texts(), Texts{"end"}) << degrees;
+  }
+}
+
 TEST(PDF417Reader, ReadsFewRowsAtAHighLevelAndLeavesFramingOut) {
   const SymbolContent content{BARCODE_PDF417, "part two", 3, 6, 0, DATA_MODE, 26, {2, 3, "017053"}};
   const SymbolModules modules = EncodeSymbol(content);
