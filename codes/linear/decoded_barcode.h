@@ -14,7 +14,7 @@ struct DecodedBarcode : Reading {
   bool backwards = false;  // it reads against the angle of the box
   double moduleWidth = 0;  // as the scan estimated it
   double length = 0;       // of the bars and a margin at either end
-  double barHeight = 0;    // that of the box, which may be higher, where no ends of bars are found
+  double barHeight = 0;    // that of the box where their ends were not found
   PointDouble centre{};
   TurnedBox box{};
 

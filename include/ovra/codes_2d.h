@@ -76,8 +76,8 @@ typedef struct Code2DReport_struct {
  * for OVRA_CODE2D_ECC_200_ONLY unless there are older symbols, or one label in four may be missed.
  * A symbol should be 50 pixels wide or more, with modules of about 3 pixels or more, and have a
  * fifth of its width clear on all sides, also within the region. The edge of a shadow across it may
- * take up to 30 % of the light; beyond, ovraReadDataMatrixBarcode2 (ovra/data_matrix.h) still reads
- * it. The separators of GS1 data are dropped, so that "10LOT7" and "2155" run together;
+ * take up to a quarter of the light; beyond, ovraReadDataMatrixBarcode2 (ovra/data_matrix.h) still
+ * reads it. The separators of GS1 data are dropped, so that "10LOT7" and "2155" run together;
  * ovraReadDataMatrixBarcode3 keeps them. */
 OVRA_API Code2DReport_struct* ovraReadDataMatrixBarcode(const GRImage_struct* image,
                                                         const ROI_struct* roi,
