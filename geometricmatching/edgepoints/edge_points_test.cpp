@@ -134,24 +134,34 @@ TEST(EdgePoints, AHoleTellsWhichWayRoundAPlateLies) {
   }
 }
 
+// The notch is as deep as it is wide; 0 is none.
+static TestImage NotchedDisc(int side, double degrees, double notch) {
+  return PartImage(side, side, [=](PointDouble pixel) {
+    const PointDouble middle{side / 2.0, side / 2.0};
+    const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+    const double inNotch = std::max(std::abs(p.x - 55) - notch, std::abs(p.y) - notch / 2);
+    return std::max(DiscOutline{{}, 55}(p), -inNotch);
+  });
+}
+
+TEST(EdgePoints, ANotchTellsTheTurnOfADisc) {
+  const TestImage learnt = NotchedDisc(150, 0, 12);
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  for (double angle = 3; angle < 360; angle += 17)
+    EXPECT_TRUE(IsAt(EdgePointSearch()(NotchedDisc(190, angle, 12), learnt), {{95, 95}, angle}))
+        << angle;
+}
+
 TEST(EdgePoints, APartOutsideTheRangesIsNotReportedInsideThem) {
   for (const double notch : {0, 18}) {  // without one, any turn lies inside
-    const auto scene = [&](int side, double degrees) {
-      return PartImage(side, side, [=](PointDouble pixel) {
-        const PointDouble middle{side / 2.0, side / 2.0};
-        const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
-        const double inNotch = std::max(std::abs(p.x - 55) - notch, std::abs(p.y) - notch / 2);
-        return std::max(DiscOutline{{}, 55}(p), -inNotch);
-      });
-    };
-    const TestImage learnt = scene(150, 0);
+    const TestImage learnt = NotchedDisc(150, 0, notch);
     ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
     const AngleRange_struct range{-30, 30};
     EdgePointSearch ranged, unturned;
     ranged.options.angleRanges = &range, ranged.options.angleRangeCount = 1;
     unturned.options.mode = 0;
-    for (const double angle : {0, 25, 90, 180, 250}) {
-      const TestImage image = scene(190, angle);
+    for (const double angle : {0, 25, 38, 90, 180, 250}) {
+      const TestImage image = NotchedDisc(190, angle, notch);
       EXPECT_EQ(ranged(image, learnt).size(), !notch || angle <= 30) << angle;
       EXPECT_EQ(unturned(image, learnt).size(), !notch || angle == 0) << angle;
     }

@@ -9,9 +9,7 @@
  *
  * Edge points are for parts of 20 pixels and more. For smaller ones use ovraMatchPattern4
  * (ovra/pattern_match.h) with its options 103 = 1 and 104 = 100: of 720 poses of parts 12 pixels
- * long, edge points miss 264 and turn 152 wrongly, and grey values turn 29. For a round part whose
- * turn shows in a notch alone, take features (ovra/feature_match.h) or set the five options below:
- * of 240 such angles features found 239 within 10 degrees, the five 237 and the defaults 220.
+ * long, edge points miss 264 and turn 152 wrongly, and grey values turn 29.
  *
  * The defaults for edge points are made for speed. TO FIND EVERY PART, SET THESE FIVE:
  *
@@ -23,10 +21,10 @@
  * ground:
  *
  *                                  not found   at a wrong turn   over 1 off   time
- *   defaults                       0.4 %       0.3 %             2 %          1
- *   the five                       none        none              0.3 %        2
- *   80 to 120 percent, defaults    0.3 %       3 %               2 %          3
- *   80 to 120 percent, the five    none        0.2 %             0.6 %        9
+ *   defaults                       0.1 %       under 0.1 %       0.2 %        1
+ *   the five                       none        none              under 0.1 %  2
+ *   80 to 120 percent, defaults    0.1 %       0.2 %             2 %          3
+ *   80 to 120 percent, the five    none        under 0.1 %       0.1 %        7
  *
  * "Off" is in pixels or degrees. A `subsamplingFactor` of 1 only takes longer. Keep the two factors
  * with the other three, or repeats of the strongest part fill the lists as soon as several are
@@ -36,8 +34,9 @@
  * pixels may lie between the default's seed rows and columns, and is not learnt then.
  *
  * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as
- * a disc with a notch. Where a fifth of the edge is hidden, 4 in 10 of these parts are still
- * reported. So may be any part that lies up to 9 degrees outside, at the end of the range.
+ * a disc with a notch, but not a ring with a long tab. Where a fifth of the edge is hidden, one in
+ * three of these parts is still reported. A part up to 5 degrees outside is reported at the end of
+ * the range, and so is one in ten up to 9.
  *
  * Where parts touch or hide each other, more matches than there are parts bring wrong ones at
  * scores of over 800. Add {26, 3}, which scores by the edge fit alone: beside 1,728 such parts the

@@ -95,11 +95,14 @@ class OtherTurns {
       : templateEdges_(templateEdges), points_(points), size_(size) {}
 
   bool operator()(const GeometricMatch& a, const GeometricMatch& b) const {
-    constexpr double kLeastTurn = 10, kLeastShare = 0.75;
+    constexpr double kLeastTurn = 10;
     const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
     return PointLength(way) <= a.scale * size_.Reach() &&
-           std::abs(SignedAngle(b.angle - a.angle)) >= kLeastTurn &&
-           SharedEdge(a, b, /*reach=*/3) >= kLeastShare;
+           std::abs(SignedAngle(b.angle - a.angle)) >= kLeastTurn && LookAlike(a, b);
+  }
+  bool LookAlike(const GeometricMatch& a, const GeometricMatch& b) const {
+    constexpr double kLeastShare = 0.75;
+    return SharedEdge(a, b, /*reach=*/3) >= kLeastShare;
   }
   // The share of the edge in `b` that lies within `reach` pixels of that in `a`.
   double SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const {
@@ -119,42 +122,44 @@ bool IsAdmitted(const Search& search, const GeometricMatch& match) {
   return match.score >= search.minimumScore && IsOcclusionAdmitted(search.setup, match);
 }
 
-// Tells parts that look much the same in several turns and lie in one outside the angle ranges.
-class AngleLimits {
+// Finds how a part is turned that looks much the same in several turns.
+class PartTurns {
  public:
-  // `refine` moves a match to the exact pose near it, at any angle.
-  AngleLimits(const Search& search, const EdgePointIndex& edges, GreyPlane edgeImage,
-              std::span<const DirectedPoint> points, const OtherTurns& areTurns,
-              FunctionRef<void(GeometricMatch&)> refine)
+  // `sharpen` moves a match to the exact pose near it, at any angle.
+  PartTurns(const Search& search, const EdgePointIndex& edges, GreyPlane edgeImage,
+            std::span<const DirectedPoint> points, const OtherTurns& areTurns,
+            FunctionRef<void(GeometricMatch&)> sharpen)
       : search_(search),
         edges_(edges),
         edgeImage_(edgeImage),
         points_(points),
         areTurns_(areTurns),
-        refine_(refine) {}
+        sharpen_(sharpen) {}
 
-  bool IsOutside(const GeometricMatch& match) const {
-    constexpr double kLeastShown = 0.7;
-    // What hides a part makes turns differ that look alike.
-    const double alike = search_.setup.OcclusionInvariant() ? 0.95 : 0.97;
-    if (AdmitsAll() || ShownShare(match) >= alike) return false;
+  // Turns the match about its middle to where most of its points meet an edge, at the angles that
+  // the ranges admit or at the others.
+  GeometricMatch BestTurn(GeometricMatch match, bool admitted) const {
     const PointDouble middle = search_.model.middle, seen = Placement(match)(middle);
     const TurnCounts counts(edges_, seen, search_.model.pointsFromMiddle, match.scale);
-    const auto bestTurn = [&](bool admitted) {
-      const auto best =
-          counts.Best([&](double clockwise) { return Admits(clockwise) == admitted; });
-      GeometricMatch turned = match;
-      turned.angle = ReportedAngle(-ToDegrees(best.clockwise)), turned.position = {};
-      turned.position = ToFloat(seen - Placement(turned)(middle));
-      refine_(turned);
-      return turned;
-    };
-    const GeometricMatch outside = bestTurn(/*admitted=*/false);
+    const auto best = counts.Best([&](double clockwise) { return Admits(clockwise) == admitted; });
+    match.angle = ReportedAngle(-ToDegrees(best.clockwise)), match.position = {};
+    match.position = ToFloat(seen - Placement(match)(middle));
+    return match;
+  }
+  // Whether the part lies in a turn outside the angle ranges.
+  bool IsOutside(const GeometricMatch& match) const {
+    constexpr double kWhole = 0.97, kLeastShown = 0.7, kLeastTold = 0.5;
+    if (AdmitsAll() || ShownShare(match) >= kWhole) return false;
+    GeometricMatch outside = BestTurn(match, /*admitted=*/false);
+    sharpen_(outside);
     const double shown = ShownShare(outside);
     if (shown < kLeastShown || Admits(-ToRadians(outside.angle))) return false;
-    const GeometricMatch inside = bestTurn(/*admitted=*/true);
-    return ShownShare(inside) < alike * shown &&
-           areTurns_.SharedEdge(inside, outside, /*reach=*/2) < alike;
+    GeometricMatch inside = BestTurn(outside, /*admitted=*/true);
+    sharpen_(inside);
+    if (!Admits(-ToRadians(inside.angle))) LimitPose(search_.setup, inside);
+    // Only the edge that the two turns do not share tells them apart. Without any, it is inside.
+    const double telling = 1 - areTurns_.SharedEdge(inside, outside, /*reach=*/2);
+    return telling > 1 - kWhole && shown - ShownShare(inside) > kLeastTold * telling;
   }
 
  private:
@@ -179,11 +184,11 @@ class AngleLimits {
   GreyPlane edgeImage_;
   std::span<const DirectedPoint> points_;
   const OtherTurns& areTurns_;
-  FunctionRef<void(GeometricMatch&)> refine_;
+  FunctionRef<void(GeometricMatch&)> sharpen_;
 };
 
 Matches Accept(const Search& search, std::span<const GeometricMatch> candidates,
-               const OtherTurns& areTurns, const AngleLimits& limits) {
+               const OtherTurns& areTurns, const PartTurns& turns) {
   Matches accepted;
   for (const GeometricMatch& match : candidates) {
     if (!IsAdmitted(search, match)) continue;
@@ -203,7 +208,7 @@ Matches Accept(const Search& search, std::span<const GeometricMatch> candidates,
   Matches inside;
   for (const GeometricMatch& match : accepted) {
     if (inside.size() == search.matchCount) break;
-    if (!limits.IsOutside(match)) inside.push_back(match);
+    if (!turns.IsOutside(match)) inside.push_back(match);
   }
   return inside;
 }
@@ -298,13 +303,25 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
   };
   const size_t workOfAMatch = points.size() * 10'000, count = candidates.size() - rivalOf.size();
   const OtherTurns areTurns(templateEdges, points, model.size);
-  const AngleLimits limits(search, index, targetEdges, points, areTurns, sharpen);
+  const PartTurns turns(search, index, targetEdges, points, areTurns, sharpen);
+  // The votes lie some degrees apart, and what tells the turn may lie between them.
+  const auto takeBestTurn = [&](GeometricMatch& match) {
+    constexpr double kLeastTurn = 2;
+    GeometricMatch turned = turns.BestTurn(match, /*admitted=*/true);
+    if (std::abs(SignedAngle(turned.angle - match.angle)) < kLeastTurn ||
+        !areTurns.LookAlike(match, turned))
+      return;
+    const float least = ScoreOfAllEdges(match);
+    refine(turned, least, MostOcclusionFor(least));
+    if (ScoreOfAllEdges(turned) > least) match = turned;
+  };
   const auto refineWithRivals = [&](size_t begin, size_t end) {
     const std::span part = std::span(candidates).subspan(begin, end - begin);
     ForEachInParallel(part, workOfAMatch, [&](GeometricMatch& match) {
       const bool hasRivals =
           std::ranges::binary_search(rivalOf, size_t(&match - candidates.data()));
       refine(match, -1, hasRivals ? 100 : MostAdmittedOcclusion(search.setup));
+      if (hasRivals && !ShowsWholeEdge(match)) takeBestTurn(match);
     });
     std::vector<size_t> open;  // the rivals that may still win
     for (size_t i = 0; i < rivalOf.size(); ++i) {
@@ -329,10 +346,10 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
   refineWithRivals(0, leading.size());
   Matches matches;
   if (std::ranges::all_of(leading, ShowsWholeEdge))
-    matches = Accept(search, leading, areTurns, limits);
+    matches = Accept(search, leading, areTurns, turns);
   if (matches.size() < search.matchCount) {
     refineWithRivals(leading.size(), count);
-    matches = Accept(search, std::span(candidates).first(count), areTurns, limits);
+    matches = Accept(search, std::span(candidates).first(count), areTurns, turns);
   }
   ForEachInParallel(matches, model.correlation.points.size() * 100, [&](GeometricMatch& match) {
     addScores(match, options.computeEdgeProximityScore && !mix.proximity,
