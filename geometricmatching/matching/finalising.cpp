@@ -71,11 +71,27 @@ void TurnRoundParts(const MatchState& state, const TargetModelData& target,
   ForEachInParallel(finalists, kWorkOfATurn, [&](Finalist& finalist) {
     const HypothesisNode* circle = part.CircleIn(finalist.leaf);
     if (!circle) return;
-    finalist.isOutside = !TurnAbout(circle->target->location, part.middle, part.offCircle, edges,
-                                    state.options, finalist.match);
+    finalist.isOutside = !TurnAbout(circle->target->location, part.rough.middle, part.rough.points,
+                                    edges, state.options, finalist.match);
     SetCorners(finalist.match, state.model.data->templateSize);
   });
   std::erase_if(finalists, &Finalist::isOutside);
+}
+
+// With their rough poses, the best first.
+std::vector<Finalist> CandidateMatches(const MatchState& state, const TargetModelData& target,
+                                       std::span<const HypothesisSlot> verified) {
+  std::vector<Finalist> candidates;
+  for (const HypothesisSlot& slot : verified) {
+    const MatchHypothesis& h = slot.leaf->hypothesis;
+    GeometricMatch match{ToFloat(h.centre), ReportedAngle(-ToDegrees(h.angle)), float(h.scale),
+                         float(h.score)};
+    SetCorners(match, state.model.data->templateSize);
+    candidates.push_back({match, slot.leaf});
+  }
+  if (state.model.roundPart) TurnRoundParts(state, target, candidates);
+  SortByScoreAndEdge(*state.model.data, target, candidates);
+  return candidates;
 }
 
 bool ShareAPlace(const MatchState& state, const Finalist& kept, const Finalist& tested) {
@@ -83,19 +99,8 @@ bool ShareAPlace(const MatchState& state, const Finalist& kept, const Finalist& 
                             std::abs(SignedPolygonArea(kept.match.corners)));
 }
 
-// Of those that share features or a place the best stays.
-std::vector<Finalist> DistinctMatches(const MatchState& state, const TargetModelData& target,
-                                      std::span<const HypothesisSlot> verified) {
-  std::vector<Finalist> distinct;
-  for (const HypothesisSlot& slot : verified) {
-    const MatchHypothesis& h = slot.leaf->hypothesis;
-    GeometricMatch match{ToFloat(h.centre), ReportedAngle(-ToDegrees(h.angle)), float(h.scale),
-                         float(h.score)};
-    SetCorners(match, state.model.data->templateSize);
-    distinct.push_back({match, slot.leaf});
-  }
-  if (state.model.roundPart) TurnRoundParts(state, target, distinct);
-  SortByScoreAndEdge(*state.model.data, target, distinct);
+// Of those that share features or a place the first stays.
+std::vector<Finalist> DistinctMatches(const MatchState& state, std::vector<Finalist> distinct) {
   std::unordered_set<const Feature*> claimed;
   std::erase_if(distinct, [&](const Finalist& finalist) {
     return !ClaimFeatures(finalist.leaf, state.options.OcclusionInvariant(), claimed);
@@ -103,7 +108,17 @@ std::vector<Finalist> DistinctMatches(const MatchState& state, const TargetModel
   DropRepeats(distinct, [&](const Finalist& kept, const Finalist& tested) {
     return ShareAPlace(state, kept, tested);
   });
+  // Lines have put the hypotheses in an order that can be trusted.
+  const bool comparedByLines = !state.model.verificationLists[0].salientLines.empty();
+  const size_t most = size_t{2} * state.options.matchCount;
+  if (comparedByLines && state.model.data->HasSeveralDistinctiveFeatures() &&
+      distinct.size() > most)
+    distinct.resize(most);
   return distinct;
+}
+
+bool IsScaleAdmitted(const MatchOptions& options, const GeometricMatch& match) {
+  return ScaleAdmitted(options, match.scale, options.ScaleInvariant() ? 0 : kScaleSlack);
 }
 
 // Finds the exact poses.
@@ -112,37 +127,78 @@ class Refinement {
   Refinement(const MatchState& state, const TargetModelData& target)
       : state_(state), edge_(state.model.edge), edges_(target.EdgePoints()) {}
 
-  void Run(std::span<Finalist> finalists) const {
-    constexpr size_t kWorkOfAPoint = 10'000;
-    constexpr double kLeastShown = 0.3;  // of a part that is there at all
-    const size_t work = kWorkOfAPoint * edge_.points.size();
-    ForEachInParallel(finalists, work, [&](Finalist& f) {
-      f.shown = Refine(f.match);
-      if (state_.model.smallPart) TurnSmallPart(*state_.model.smallPart, f);
-    });
-    const size_t complete =
-        std::ranges::count_if(finalists, [&](const Finalist& f) { return IsComplete(f); });
-    if (complete >= size_t(state_.options.matchCount)) return;
+  // `finalists` are the distinct ones of the candidates. Without candidates they are all there is.
+  void Run(std::span<const Finalist> candidates, std::vector<Finalist>& finalists) const {
+    RefineAll(finalists);
+    if (HasEnough(finalists)) return;
+    if (state_.options.OcclusionInvariant() && !candidates.empty()) {
+      ChooseAgain(candidates, finalists);
+      if (HasEnough(finalists)) return;
+    }
+    // The circle may also be a mark on a gear; then only a pose that rests on it turns about it.
+    constexpr double kSameMiddle = 3;  // pixels
     const auto& round = state_.model.roundPart;
-    ForEachInParallel(finalists, work, [&](Finalist& finalist) {
+    const bool isWholeRound =
+        round && PointLength(round->exact.middle - edge_.middle) <= kSameMiddle;
+    ForEachInParallel(finalists, Work(), [&](Finalist& finalist) {
       if (finalist.shown < kLeastShown || IsComplete(finalist)) return;
-      // What hides a part adds edges of its own. Only then do the few points off its circles tell
-      // the turn better than the whole edge.
-      if (round && state_.options.OcclusionInvariant() && round->CircleIn(finalist.leaf)) {
-        TurnAgain(*round, finalist);
+      if (isWholeRound || (round && round->CircleIn(finalist.leaf))) {
+        SeekBetterTurns(round->exact.middle, round->exact.points, finalist);
       } else {
-        SeekBetterTurns(finalist);
+        SeekBetterTurns(edge_.middle, edge_.fromMiddle, finalist);
       }
     });
   }
 
  private:
+  static constexpr double kLeastShown = 0.3;  // of a part that is there at all
+
   bool IsInside(const Finalist& finalist) const {
     return IsTurnAdmitted(state_.options, -ToRadians(finalist.match.angle));
   }
   // Whether it shows nearly the whole edge at an angle that may be reported.
   bool IsComplete(const Finalist& finalist) const {
     return finalist.shown >= 0.98 && IsInside(finalist);
+  }
+
+  bool HasEnough(std::span<const Finalist> finalists) const {
+    const auto isComplete = [&](const Finalist& f) { return IsComplete(f); };
+    return std::ranges::count_if(finalists, isComplete) >= ptrdiff_t(state_.options.matchCount);
+  }
+
+  size_t Work() const {
+    constexpr size_t kWorkOfAPoint = 10'000;
+    return kWorkOfAPoint * edge_.points.size();
+  }
+
+  void RefineAll(std::span<Finalist> finalists) const {
+    ForEachInParallel(finalists, Work(), [&](Finalist& f) {
+      f.shown = Refine(f.match);
+      if (state_.model.smallPart) TurnSmallPart(*state_.model.smallPart, f);
+    });
+  }
+
+  // What hides a part may pass for its own edge. A smaller pose, or one beside the right one, then
+  // looks better until all are exact.
+  void ChooseAgain(std::span<const Finalist> candidates, std::vector<Finalist>& finalists) const {
+    const auto [least, most] = state_.options.scaleRange;
+    std::erase_if(finalists, [&](const Finalist& f) { return !IsComplete(f); });
+    std::vector<Finalist> others;
+    for (Finalist other : candidates) {
+      const auto takesItsPlace = [&](const Finalist& f) { return ShareAPlace(state_, f, other); };
+      if (std::ranges::any_of(finalists, takesItsPlace)) continue;
+      other.match.scale = std::clamp(other.match.scale, least, most);
+      others.push_back(other);
+    }
+    RefineAll(others);
+    for (Finalist& other : others) {
+      if (other.shown < kLeastShown || !IsScaleAdmitted(state_.options, other.match)) continue;
+      SetCorners(other.match, state_.model.data->templateSize);
+      finalists.push_back(other);
+    }
+    std::ranges::stable_sort(finalists, std::greater(),
+                             [](const Finalist& f) { return f.shown * ScoreOfWholeEdge(f); });
+    finalists = DistinctMatches(state_, std::move(finalists));
   }
 
   double Refine(GeometricMatch& match) const {
@@ -166,26 +222,22 @@ class Refinement {
     finalist.match = turned, finalist.shown = Refine(finalist.match);
   }
 
-  // What hides a disc moves its circle, and may look like its notch from there. By now its middle
-  // is exact.
-  void TurnAgain(const RoundPart& part, Finalist& finalist) const {
-    finalist.isOutside = !TurnAbout(Placement(finalist.match)(part.middle), part.middle,
-                                    part.offCircle, edges_, state_.options, finalist.match);
-    if (!finalist.isOutside) Refine(finalist.match);
-  }
-
   // A gear that lacks a tooth, or a plate with a keyway, agrees with its own turns in most features
-  // and most of its edge. One turn may lead to a better place, and so to the next.
-  void SeekBetterTurns(Finalist& finalist) const {
+  // and most of its edge. What hides a disc moves its circle, and may look like its notch from
+  // there. One turn may lead to a better place, and so to the next.
+  void SeekBetterTurns(PointDouble middle, std::span<const PolarPoint> points,
+                       Finalist& finalist) const {
     constexpr int kMostTurns = 3;
     for (int i = 0; i < kMostTurns && !IsComplete(finalist); ++i) {
       GeometricMatch turned = finalist.match;
-      finalist.isOutside = !TurnAbout(Placement(turned)(edge_.middle), edge_.middle,
-                                      edge_.fromMiddle, edges_, state_.options, turned);
+      finalist.isOutside =
+          !TurnAbout(Placement(turned)(middle), middle, points, edges_, state_.options, turned);
       if (finalist.isOutside) return;
       const double shown = Refine(turned);
-      if (IsInside(finalist) && shown <= finalist.shown) return;
+      const bool showsMore = !IsInside(finalist) || shown > finalist.shown;
+      if (!showsMore && shown < finalist.shown) return;
       finalist.match = turned, finalist.shown = shown;
+      if (!showsMore) return;
     }
   }
 
@@ -195,10 +247,11 @@ class Refinement {
 };
 
 void RefineAndScore(const MatchState& state, const TargetModelData& target,
-                    std::vector<Finalist>& finalists) {
+                    std::span<const Finalist> candidates, std::vector<Finalist>& finalists) {
   constexpr size_t kWorkOfAPoint = 1'000;
   if (finalists.empty()) return;
-  if (!state.options.options.refinementDisabled) Refinement(state, target).Run(finalists);
+  if (!state.options.options.refinementDisabled)
+    Refinement(state, target).Run(candidates, finalists);
   std::erase_if(finalists, &Finalist::isOutside);
   const ImageTemplateModelData& data = *state.model.data;
   const CoverageScorer scorer(target.EdgeImage(), data.finalScoreData);
@@ -212,8 +265,7 @@ void RefineAndScore(const MatchState& state, const TargetModelData& target,
 
 bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
   return match.score >= options.minScore && IsTurnAdmitted(options, -ToRadians(match.angle)) &&
-         ScaleAdmitted(options, match.scale, options.ScaleInvariant() ? 0 : kScaleSlack) &&
-         IsOcclusionAdmitted(options, match);
+         IsScaleAdmitted(options, match) && IsOcclusionAdmitted(options, match);
 }
 
 // By the outlines in the image, where the features have given too few matches. These have none.
@@ -227,7 +279,7 @@ void AddSmallParts(const MatchState& state, const TargetModelData& target,
   std::vector<Finalist> more;
   for (const GeometricMatch& match : PlaceOnOutlines(part, found, target, state.options))
     more.push_back({match, /*leaf=*/nullptr});
-  RefineAndScore(state, target, more);
+  RefineAndScore(state, target, /*candidates=*/{}, more);
   for (Finalist& finalist : more) {
     if (finalist.shown < kLeastShown || !IsAdmitted(state.options, finalist.match) ||
         part.FitOf(finalist.match, target.EdgePoints()) < kLeastFit)
@@ -275,19 +327,15 @@ FeatureReports MatchedFeatures(const TemplateModel& model, const HypothesisNode*
 FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& target,
                                std::span<const HypothesisSlot> verified) {
   const ImageTemplateModelData& data = *state.model.data;
-  std::vector<Finalist> finalists = DistinctMatches(state, target, verified);
-  const auto keep = [&](size_t count) { finalists.resize(std::min(count, finalists.size())); };
-  // Lines have put the hypotheses in an order that can be trusted.
-  const bool comparedByLines = !state.model.verificationLists[0].salientLines.empty();
-  if (comparedByLines && data.HasSeveralDistinctiveFeatures())
-    keep(size_t{2} * state.options.matchCount);
-  RefineAndScore(state, target, finalists);
+  const std::vector<Finalist> candidates = CandidateMatches(state, target, verified);
+  std::vector<Finalist> finalists = DistinctMatches(state, candidates);
+  RefineAndScore(state, target, candidates, finalists);
   std::erase_if(finalists, [&](const Finalist& f) { return !IsAdmitted(state.options, f.match); });
   if (state.model.smallPart && !state.options.options.refinementDisabled &&
       finalists.size() < size_t(state.options.matchCount))
     AddSmallParts(state, target, finalists);
   std::ranges::stable_sort(finalists, std::greater(), ScoreOfWholeEdge);
-  keep(state.options.matchCount);
+  finalists.resize(std::min(size_t(state.options.matchCount), finalists.size()));
   std::ranges::stable_sort(finalists, std::greater(), [](auto& f) { return f.match.score; });
   AddFurtherScores(state, target, finalists);
 

@@ -137,6 +137,23 @@ TEST(FeatureMatching, WhatHidesADiscIsNotTakenForItsNotch) {
   }
 }
 
+TEST(FeatureMatching, WhatHidesAPlateDoesNotShrinkIt) {
+  FeatureSearch search;
+  search.options.mode += OVRA_GEOMETRIC_OCCLUSION;
+  const auto plate = [](PointDouble p) {
+    return std::max({std::abs(p.x) - 45, std::abs(p.y) - 45, 20 - PointLength(p)});
+  };
+  const TestImage learnt = LearntTurnedPart(plate);
+  for (int i = 0; i < 6; ++i) {
+    const auto hidden = [&](PointDouble p) { return std::max(plate(p), p.x - 31); };
+    const BracketPose pose{{100.4, 98.3}, 47.0 * i};
+    const auto matches = search(TurnedPart(200, pose, hidden), learnt);
+    ASSERT_EQ(matches.size(), 1u) << i;
+    EXPECT_NEAR(std::remainder(matches[0].pixel.angle - pose.angle, 90), 0, 1) << i;
+    EXPECT_NEAR(matches[0].pixel.scale, 100, 1) << i;
+  }
+}
+
 TEST(FeatureMatching, OfTwoPosesTheOneThatShowsMoreOfAHiddenPartWins) {
   FeatureSearch search;
   search.options.mode += OVRA_GEOMETRIC_OCCLUSION;

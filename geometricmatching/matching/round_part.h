@@ -9,9 +9,15 @@
 namespace GeometricMatching {
 
 struct RoundPart {
+  struct Marks {
+    PointDouble middle;              // from the reference point
+    std::vector<PolarPoint> points;  // the edge's that lie on none of the circles, from the middle
+  };
+
   std::vector<size_t> circles;  // about that middle, among the sorted features; also long arcs
-  PointDouble middle;           // from the reference point
-  std::vector<PolarPoint> offCircle;  // the points that lie on none of them, from the middle
+  // A mark draws the middle of a circle feature to or from itself, in the image as in the template.
+  // So one goes with the middle of a feature, and the other with that of an exact pose.
+  Marks rough, exact;
 
   // The last one in a chain of hypotheses that has such a circle, or null.
   const HypothesisNode* CircleIn(const HypothesisNode* leaf) const;

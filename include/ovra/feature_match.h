@@ -24,7 +24,8 @@
  *   pixels may not be met.
  * - With OVRA_GEOMETRIC_OCCLUSION, ovals and plain polygons are found while up to a fifth of their
  *   outline is hidden. Beyond, take edge points: of 200 ovals that lacked 20 to 35 percent they
- *   found 178 and features 105, and of 200 hexagons 195 and 108.
+ *   found 179 and features 68, and of 200 hexagons 197 and 150. Parts outside the angle ranges are
+ *   not rejected so surely: of 744 that lacked a fifth, 67 were reported at an angle inside.
  *
  * For parts of plain outline, switch on OVRA_GEOMETRIC_OCCLUSION with a `maximumOcclusion` of 10.
  * It admits the same parts as without, and verifies more of them: of 500 poses of discs with three
