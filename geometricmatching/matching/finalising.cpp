@@ -135,14 +135,14 @@ class Refinement {
       ChooseAgain(candidates, finalists);
       if (HasEnough(finalists)) return;
     }
-    // The circle may also be a mark on a gear; then only a pose that rests on it turns about it.
+    // The circle may also be a mark on a gear, which turns about its own middle.
     constexpr double kSameMiddle = 3;  // pixels
     const auto& round = state_.model.roundPart;
     const bool isWholeRound =
         round && PointLength(round->exact.middle - edge_.middle) <= kSameMiddle;
     ForEachInParallel(finalists, Work(), [&](Finalist& finalist) {
       if (finalist.shown < kLeastShown || IsComplete(finalist)) return;
-      if (isWholeRound || (round && round->CircleIn(finalist.leaf))) {
+      if (isWholeRound) {
         SeekBetterTurns(round->exact.middle, round->exact.points, finalist);
       } else {
         SeekBetterTurns(edge_.middle, edge_.fromMiddle, finalist);
@@ -171,11 +171,13 @@ class Refinement {
     return kWorkOfAPoint * edge_.points.size();
   }
 
-  void RefineAll(std::span<Finalist> finalists) const {
+  // Those outside the ranges go, before they take the place of others.
+  void RefineAll(std::vector<Finalist>& finalists) const {
     ForEachInParallel(finalists, Work(), [&](Finalist& f) {
       f.shown = Refine(f.match);
       if (state_.model.smallPart) TurnSmallPart(*state_.model.smallPart, f);
     });
+    std::erase_if(finalists, &Finalist::isOutside);
   }
 
   // What hides a part may pass for its own edge. A smaller pose, or one beside the right one, then
@@ -234,10 +236,10 @@ class Refinement {
           !TurnAbout(Placement(turned)(middle), middle, points, edges_, state_.options, turned);
       if (finalist.isOutside) return;
       const double shown = Refine(turned);
-      const bool showsMore = !IsInside(finalist) || shown > finalist.shown;
-      if (!showsMore && shown < finalist.shown) return;
+      const double before = IsInside(finalist) ? finalist.shown : 0;
+      if (shown < before) return;
       finalist.match = turned, finalist.shown = shown;
-      if (!showsMore) return;
+      if (shown == before) return;
     }
   }
 

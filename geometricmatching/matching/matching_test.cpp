@@ -92,16 +92,21 @@ double GearWithAKeyway(PointDouble p) {
   return std::max(GearOf12(p), -std::min(PointLength(p) - 18, keyway));
 }
 
+double SmallCutDisc(PointDouble p) { return std::max(PointLength(p) - 14, p.x - 9.8); }
+
 TEST(FeatureMatching, PassesOverPartsLikeTheirOwnTurnsThatLieOutsideTheRanges) {
   const AngleRange_struct range{-40, 40};
   FeatureSearch search;
   search.options.angleRanges = &range, search.options.angleRangeCount = 1;
-  for (const auto outline : {NotchedDisc, GearWithAKeyway}) {
+  for (const auto outline : {NotchedDisc, GearWithAKeyway, SmallCutDisc}) {
     const TestImage learnt = LearntTurnedPart(outline);
-    for (const double angle : {-33, 20})
-      EXPECT_EQ(search(TurnedPart(200, {{100, 98}, angle}, outline), learnt).size(), 1u) << angle;
-    for (const double angle : {-60, 75, 90, 170})
-      EXPECT_TRUE(search(TurnedPart(200, {{100, 98}, angle}, outline), learnt).empty()) << angle;
+    for (const int occlusion : {0, int(OVRA_GEOMETRIC_OCCLUSION)}) {
+      search.options.mode = OVRA_GEOMETRIC_ROTATION | occlusion;
+      for (const double angle : {-33, 20})
+        EXPECT_EQ(search(TurnedPart(200, {{100, 98}, angle}, outline), learnt).size(), 1u) << angle;
+      for (const double angle : {-60, 75, 90, 170})
+        EXPECT_TRUE(search(TurnedPart(200, {{100, 98}, angle}, outline), learnt).empty()) << angle;
+    }
   }
 }
 

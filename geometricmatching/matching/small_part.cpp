@@ -55,7 +55,7 @@ std::optional<SmallPart> SmallPartOf(const ImageTemplateModelData& data) {
 
 Matches PlaceOnOutlines(const SmallPart& part, std::span<const PointDouble> found,
                         const TargetModelData& target, const MatchOptions& options) {
-  constexpr double kSizeTolerance = 0.13, kLeastRoughFit = 0.5;
+  constexpr double kSizeTolerance = 0.13, kLeastRoughFit = 0.6;
   constexpr size_t kWorkOfAPlace = 20'000;
   struct Place {
     PointDouble middle;

@@ -1,7 +1,7 @@
 /* Finding parts by their features: circles, arcs, corners, legs, rectangles, lines and closed
  * curves. It suits parts of plain outline with clear edges, and finds several kinds in one search.
  * A small part is found by its whole outline where its features fail: of 1,980 poses of plates of
- * 20 to 38 pixels none was missed, and 2 came turned. Bent wires and strips are not for it: of
+ * 20 to 38 pixels none was missed, and 3 came turned. Bent wires and strips are not for it: of
  * 1,200 poses at a width of 2 to 12 pixels 176 were missed, and by ovraMatchPattern4 none. Grooves
  * across a shaft cut its outline into short bars, which are taken now for rectangles and now for
  * legs: of 300 grooved pins and shafts of four kinds, 14 were missed and 21 lay 2 to 13 pixels off
@@ -25,7 +25,7 @@
  * - With OVRA_GEOMETRIC_OCCLUSION, ovals and plain polygons are found while up to a fifth of their
  *   outline is hidden. Beyond, take edge points: of 200 ovals that lacked 20 to 35 percent they
  *   found 179 and features 68, and of 200 hexagons 197 and 150. Parts outside the angle ranges are
- *   not rejected so surely: of 744 that lacked a fifth, 67 were reported at an angle inside.
+ *   not rejected so surely: of 744 that lacked a fifth, 70 were reported at an angle inside.
  *
  * For parts of plain outline, switch on OVRA_GEOMETRIC_OCCLUSION with a `maximumOcclusion` of 10.
  * It admits the same parts as without, and verifies more of them: of 500 poses of discs with three
