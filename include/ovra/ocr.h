@@ -98,7 +98,8 @@ typedef struct CharThresholdOptions {
   uint32_t mode;        /* OcrThresholdMode_enum [uniform] */
   int32_t lower, upper; /* the fixed range, or the limits of a computed one [0, 255] */
   int32_t blockCount;   /* side by side, 4 to 50 [4] */
-  /* Midway between the histogram's ends, not by the share of ink unless that is tiny. [0] */
+  /* Midway between the histogram's ends, not by the share of ink, unless that is tiny or a table's
+   * level lies between ink and paper. [0] */
   uint32_t histogramTails;
   uint32_t dualThreshold;  /* with the tails, also cuts off the most extreme pixels [0] */
   uint32_t darkCharacters; /* [1] */

@@ -71,11 +71,22 @@ Page::Page(const TextRegion& region, const Settings& settings, GRImage_struct* t
     };
     MapPixels(WritablePixelsOf<PixelU8>(picture), erase, pixels,
               GreyPlane{outside_.data(), pixels.width, pixels.width, pixels.height});
+    // A table whose level lies between ink and paper may become ink with that filling, or with
+    // paper in its place. Less ink is without the table.
+    const Ink beyondIsPaper(pixels, read, faintestPrint);
+    const Box all = WholeOf(pixels);
+    if (!beyondIsPaper.blank() && beyondIsPaper.CountIn(all) < ink.CountIn(all))
+      ink = beyondIsPaper;
   }
   if (thresholded) DrawInkMask(ink, mask_ = NewPicture());
-  if (settings.rejectBorder || settings.erosions > 0) {
+  if (settings.rejectBorder) {
     GRImage_struct* cleaned = NewPicture();
-    RemoveRejectedParticles(ink, read, cleaned);
+    RemoveBorderParticles(ink, paper_, cleaned);
+    ink = ink.Over(PixelsOf<PixelU8>(cleaned));
+  }
+  if (settings.erosions > 0) {
+    GRImage_struct* cleaned = NewPicture();
+    RemoveSmallParticles(ink.WithBroadStrokes(), settings.erosions, paper_, cleaned);
     ink = ink.Over(PixelsOf<PixelU8>(cleaned));
   }
   whole_ = {ink, pixels, greys, std::nullopt};

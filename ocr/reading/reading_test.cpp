@@ -171,6 +171,20 @@ TEST(ReadText, ABrightTableAtOneEndMakesNoInkBeyondTheImageAtTheOther) {
               ElementsAre(std::array{42, 5, 50, 35}, std::array{62, 5, 70, 35}));
 }
 
+TEST(ReadText, ATableBetweenInkAndPaperIsNoInk) {
+  const AutoROI beyond = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {-10, 0, 80, 40, 180'000}}});
+  TextReader reader;
+  for (const auto& [tails, table] : {std::pair{false, 80}, {true, 70}}) {
+    const TestImage label = GeneratedImage<PixelU8>(80, 40, [table](int x, int y) {
+      const int ink = 20, paper = 190;
+      if (x < 6 || y < 6 || x >= 74 || y >= 34) return table;
+      return x >= 10 && x < 70 && x % 20 >= 10 && x % 20 < 16 && y >= 10 && y < 30 ? ink : paper;
+    });
+    reader.threshold.histogramTails = tails;
+    EXPECT_EQ(reader.Read(label, beyond)->count, 3u) << tails;
+  }
+}
+
 TEST(ReadText, DarkPaperAtTheImagesRimGoesOnBeyondIt) {
   const TestImage label = GeneratedImage<PixelU8>(90, 40, [](int x, int y) {
     const int paper = 40 + x;
@@ -357,6 +371,16 @@ TEST(ReadText, ComputesThresholdsByBlocks) {
   });
   EXPECT_THAT(BoxesOf(*reader.Read(pair, nullptr)),
               ElementsAre(std::array{52, 5, 58, 25}, std::array{62, 5, 68, 25}));
+
+  // Erosions leave a thin bar there that has soft sides.
+  const TestImage thin = GeneratedImage<PixelU8>(120, 30, [](int x, int y) {
+    const int ink = 40, side = 170, paper = 200;
+    if (x < 57 || x >= 63 || y < 5 || y >= 25) return paper;
+    return x == 57 || x == 62 ? side : ink;
+  });
+  reader.threshold.erosions = 2;
+  EXPECT_THAT(BoxesOf(*reader.Read(thin, nullptr)), ElementsAre(std::array{58, 5, 62, 25}));
+  reader.threshold.erosions = 0;
 
   reader.threshold.mode = OVRA_OCR_NONLINEAR;
   EXPECT_EQ(reader.Read(image, nullptr)->characters[1].upperThreshold, 101u);

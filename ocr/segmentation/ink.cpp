@@ -80,7 +80,8 @@ void Ink::ComputeBlocks(int count) {
       const Box inner = all.WithColumns(width, all.right - width);
       const int toPrint = ComputeBounds(inner, /*mayBeSolid=*/false).threshold -
                           (first.threshold + last.threshold) / 2;
-      first.threshold += dark_ ? std::min(toPrint, 0) : std::max(toPrint, 0);
+      fromBareEnds_ = dark_ ? std::min(toPrint, 0) : std::max(toPrint, 0);
+      first.threshold += fromBareEnds_;
     }
     // Under uneven light, what is extreme at one end may be ink at the other, or between bare ends.
     if (tail && (!last.tail || (dark_ ? last.tail < tail : last.tail > tail))) tail = last.tail;
@@ -112,17 +113,32 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
   }
   InkBounds bounds{AutomaticThreshold(part, histogram, settings_), std::nullopt};
   if (settings_.thresholdMethod != kByHistogramTails) return bounds;
-  // The tails take a little ink for outliers, and then part the paper's own levels.
-  if (!mayBeSolid && LiesInPaper(bounds.threshold, histogram, dark_)) {
+  if (!mayBeSolid) {
     ThresholdSettings byShare = settings_;
     byShare.thresholdMethod = kByShare;
     const int share = AutomaticThreshold(part, histogram, byShare);
-    bounds.threshold =
-        dark_ ? std::min(bounds.threshold, share) : std::max(bounds.threshold, share);
-  } else if (settings_.dualThreshold) {
-    bounds.tail = TailBound(histogram, limits, dark_);
+    const auto inkUpTo = [&](int threshold) {
+      return CountPixelsInRange(part, RangeUpTo(threshold));
+    };
+    // A table whose level lies between ink and paper is ink for the tails, which does no harm if
+    // what touches the edge is removed. Bold print in a tight region is also more than the share,
+    // but not three times as much.
+    const bool takesTable =
+        !settings_.rejectBorder && inkUpTo(bounds.threshold) > 3 * inkUpTo(share);
+    // They also take a little ink for outliers, and then part the paper's own levels.
+    if (takesTable || LiesInPaper(bounds.threshold, histogram, dark_)) {
+      return {dark_ ? std::min(bounds.threshold, share) : std::max(bounds.threshold, share),
+              std::nullopt};
+    }
   }
+  if (settings_.dualThreshold) bounds.tail = TailBound(histogram, limits, dark_);
   return bounds;
+}
+
+Ink Ink::WithBroadStrokes() const {
+  Ink other = *this;
+  for (Block& block : other.blocks_) block.threshold -= fromBareEnds_;
+  return other;
 }
 
 Ink Ink::Over(GreyPlane pixels, int left) const {

@@ -18,6 +18,9 @@ class Ink {
 
   // The same thresholds over other pixels, whose column 0 lies at column `left` of these.
   Ink Over(GreyPlane pixels, int left = 0) const;
+  // Between bare ends the thresholds lie close to the paper here, so that thin strokes outlast more
+  // erosions.
+  Ink WithBroadStrokes() const;
 
   GreyPlane pixels() const { return pixels_; }
   // False when the blocks would be too small; there is no ink then.
@@ -56,6 +59,7 @@ class Ink {
   ThresholdSettings settings_;
   int faintestPrint_;
   int faintestInBlock_ = 0;  // beside clear print, fainter differences are noise
+  int fromBareEnds_ = 0;     // how far the thresholds lie from those that bare ends would give
   int mode_;
   bool dark_;
   GreyRange range_;

@@ -31,6 +31,17 @@ void ThresholdByLocal(const LocalStrategy& local, const GRImage_struct* source,
   });
 }
 
+// Paper where the mask `kept` differs from the ink's, and the ink's pixels elsewhere.
+void EraseWhatChanged(const Ink& ink, const GRImage_struct* kept, uint8_t paper,
+                      GRImage_struct* cleaned) {
+  DrawInkMask(ink, cleaned);
+  const auto rule = [paper](uint8_t before, uint8_t after, uint8_t grey) {
+    return before == after ? grey : paper;
+  };
+  MapPixels(WritablePixelsOf<PixelU8>(cleaned), rule, PixelsOf<PixelU8>(cleaned),
+            PixelsOf<PixelU8>(kept), ink.pixels());
+}
+
 }  // namespace
 
 ThresholdSettings ApplyStrategy(const ThresholdSettings& settings, const GRImage_struct* source,
@@ -64,22 +75,20 @@ void DrawInkMask(const Ink& ink, GRImage_struct* mask) {
   ink.Paint(WritablePixelsOf<PixelU8>(mask));
 }
 
-void RemoveRejectedParticles(const Ink& ink, const ThresholdSettings& settings,
-                             GRImage_struct* cleaned) {
+void RemoveBorderParticles(const Ink& ink, uint8_t paper, GRImage_struct* cleaned) {
   const AutoGRImage kept(OVRA_IMAGE_U8);
   DrawInkMask(ink, kept);
-  if (settings.rejectBorder) ThrowIfError(RejectBorderImpl(kept, kept, /*eightConnected=*/true));
-  if (settings.erosions > 0) {
-    ThrowIfError(MorphologyImpl(kept, kept, {}, MorphClosing));
-    ThrowIfError(SizeFilterImpl(kept, kept, {}, settings.erosions, /*keepSmall=*/false,
-                                /*eightConnected=*/true));
-  }
-  DrawInkMask(ink, cleaned);
-  const auto rule = [paper = PaperOf(settings)](uint8_t before, uint8_t after, uint8_t grey) {
-    return before == after ? grey : paper;
-  };
-  MapPixels(WritablePixelsOf<PixelU8>(cleaned), rule, PixelsOf<PixelU8>(cleaned),
-            PixelsOf<PixelU8>(kept), ink.pixels());
+  ThrowIfError(RejectBorderImpl(kept, kept, /*eightConnected=*/true));
+  EraseWhatChanged(ink, kept, paper, cleaned);
+}
+
+void RemoveSmallParticles(const Ink& ink, int erosions, uint8_t paper, GRImage_struct* cleaned) {
+  const AutoGRImage kept(OVRA_IMAGE_U8);
+  DrawInkMask(ink, kept);
+  ThrowIfError(MorphologyImpl(kept, kept, {}, MorphClosing));
+  ThrowIfError(
+      SizeFilterImpl(kept, kept, {}, erosions, /*keepSmall=*/false, /*eightConnected=*/true));
+  EraseWhatChanged(ink, kept, paper, cleaned);
 }
 
 }  // namespace Ocr

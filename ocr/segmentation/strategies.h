@@ -18,8 +18,9 @@ uint8_t PaperOf(const ColourStrategy& colour, uint32_t imageType);
 // The U8 image becomes the ink's mask, with the border that particle functions need.
 void DrawInkMask(const Ink& ink, GRImage_struct* mask);
 
-// The U8 image becomes the ink's pixels, with paper for the particles that the settings reject.
-void RemoveRejectedParticles(const Ink& ink, const ThresholdSettings& settings,
-                             GRImage_struct* cleaned);
+// The U8 image becomes the ink's pixels, with paper for the particles that touch its edge, or that
+// do not survive so many erosions.
+void RemoveBorderParticles(const Ink& ink, uint8_t paper, GRImage_struct* cleaned);
+void RemoveSmallParticles(const Ink& ink, int erosions, uint8_t paper, GRImage_struct* cleaned);
 
 }  // namespace Ocr
