@@ -56,12 +56,12 @@ Status DetectExtremesImpl(std::span<const double> values, double threshold, int3
     const double up = valleys ? -1 : 1;
     std::vector<ExtremeReport> found;
     // The middle of the last window whose vertex lay ahead of it, if the series has bent the same
-    // way since; else NaN.
+    // way since and has no gap of NaN; else NaN.
     double ahead = NAN;
     for (size_t i = 0; i + width <= values.size(); ++i) {
       const auto parabola = fit.Fit(values.subspan(i, width));
       const double bend = up * parabola.bend, middle = double(i) + (width - 1) / 2.0;
-      if (bend > 0) ahead = NAN;
+      if (!(bend <= 0)) ahead = NAN;
       if (!(bend < 0)) continue;
       double vertex = parabola.vertex, location = (vertex + width - 1) / 2 + double(i);
       if (vertex >= 1) ahead = middle;

@@ -37,6 +37,7 @@ TEST(Extremes, ThresholdsPlateausAndRefusals) {
                         Case{"a plateau", Series(30, 100.1), 0, 7, 0, {}},
                         Case{"a bar", {0, 0, 0, 4, 4, 4, 4, 4, 4, 0, 0, 0}, 2, 5, 0, {5.5}},
                         Case{"a saw tooth", {9, 10, 11, 12, 13, 13, 0, 1, 2, 3}, 8, 5, 0, {3.5}},
+                        Case{"a gap", {0, 5, 8, 10, 11, NAN, 11, 10, 8, 5, 0}, 0, 5, 0, {}},
                         Case{"too short", {1}, 0, 2, 0, {}, kTooFewPoints},
                         Case{"too narrow", {1, 2}, 0, 2, 0, {}, kBadFilterWidth}}) {
     const HostArray<double> values(c.values), locations;

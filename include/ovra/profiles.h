@@ -65,7 +65,7 @@ typedef enum ExtremeKind_enum { OVRA_PEAKS = 0, OVRA_VALLEYS = 1 } ExtremeKind_e
 typedef struct ExtremeOptions {
   double threshold; /* peaks lie above it, valleys below */
   /* The values that a parabola is fitted to: from 3 to all. 3 takes noise for peaks; one and a half
-   * times to twice the width of a peak or bar is best, and from three times on it is missed. */
+   * times to twice the width of a peak or bar is best, and at four times its amplitude is half. */
   int32_t width;
 } ExtremeOptions;
 
