@@ -18,7 +18,10 @@ typedef struct ColorPatternLearnOptions_struct {
   uint32_t learnMode;           /* [1] for 1 shifted matches, 2 turned ones or 0 both */
   uint32_t featureMode;         /* [0] 1 colours, 2 shape or 0 both; turning needs the shape */
   uint32_t saturationThreshold; /* [80] 0 to 255: divides weak colours from strong ones */
-  uint32_t ignoreMode;          /* [0] 1 ignores black, 2 white and 3 both */
+  /* [0] 1 ignores black, 2 white and 3 both. What is ignored still counts for the shape, so match
+   * by colours alone where the ground changes: a badge was then found on every ground, at scores
+   * around 650, and by both it was lost or 14 pixels off on a third of them. */
+  uint32_t ignoreMode;
   const ColorToIgnore_struct* colorsToIgnore; /* [none] */
   int32_t colorToIgnoreCount;
 } ColorPatternLearnOptions_struct;

@@ -14,8 +14,10 @@ typedef struct GoldenCompareOptions {
    * by 20 and more. If fewer than 16 points are found again, the location stays. */
   int32_t alignmentMode;
   /* The brightness of the part is 0 kept, or given the template's 1 histogram or 2 mean. Masked
-   * pixels count too. The histogram also evens out contrast, but gives defects the levels of a good
-   * part: it hid 105 of 200 stains on one plate and all of 179 on another, and the mean none. */
+   * pixels count too. The histogram also evens out contrast, which suits print in changing light:
+   * with thresholds of 45 it marked all of 120 blots and none of 40 good prints, and the mean 10 of
+   * these. But it gives defects the levels of a good part: on plates it hid 105 of 200 stains and
+   * all of 179, and the mean none. */
   int32_t intensityCorrection;
   /* For the mask's edge pixels, those with bit 0 set: 0 inspects them, 1 or 2 ignores them, and
    * every 2 more ignore one more pixel around them. With 0 only pixels with bit 1 are ignored. */
@@ -30,8 +32,9 @@ typedef struct GoldenCompareOptions {
  * `mask` is null or of the same size: 1 marks an edge, where small misalignments would look like
  * defects, and 2 a place that is never inspected. A wide edge hides thin print: with the Sobel
  * edges from 30 grey levels and a thickness of 5 none of 12 missing letters was found, and all with
- * those from 60 and a thickness of 1. `originOffset` leads from the template's centre to the point
- * that locations tell; it turns with the part but is not scaled. */
+ * those from 60 and a thickness of 1. Print that ovraMatchPattern4 locates to a fraction of a pixel
+ * needs no mask. `originOffset` leads from the template's centre to the point that locations tell;
+ * it turns with the part but is not scaled. */
 OVRA_API int ovraLearnGoldenTemplate(GRImage_struct* golden, PointFloat originOffset,
                                      const GRImage_struct* mask);
 

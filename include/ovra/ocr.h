@@ -126,7 +126,9 @@ typedef struct CharSpacingOptions {
   /* Of the area; others are dropped [20, 65536]. That takes the full stops and hyphens from print
    * whose digits are 20 pixels high, and 12.5 reads "125": there give a minSize of 6. */
   int32_t minSize, maxSize;
-  int32_t maxHorizontalGap;     /* empty columns within a character [1] */
+  /* Empty columns within a character [1]. Set 0 for solid letters, as some stand only one column
+   * apart: of 480 lines of eight letters 27 were then misread, and 97 at 1. Digits do not mind. */
+  int32_t maxHorizontalGap;
   int32_t maxVerticalGap;       /* empty rows within a character; 0 is any number [0] */
   int32_t minWidth, maxWidth;   /* narrower ones are dropped, wider ones cut [1, 65536] */
   int32_t minHeight, maxHeight; /* lower ones are dropped, taller ones trimmed [1, 65536] */
@@ -274,7 +276,12 @@ OVRA_API TextReadReport4* ovraReadText4(const GRImage_struct* image, CharSet_str
  * would give. A region of several contours holds the tight box of one character in each; set a
  * fixed threshold then, as a computed one is taken from each box alone: flawless print of 24 pixels
  * scores 420 to 960 under it, and 910 to 1000 under a fixed one. Another number of characters than
- * expected is an error, but none at all gives an empty list. */
+ * expected is an error, but none at all gives an empty list.
+ *
+ * Small damage hardly counts. In print 26 pixels high, a limit of 840 refused 1 % of the good
+ * characters, 99 % of wrong ones, and 39 % of those with a gap of 4 pixels. Where the text is
+ * always the same, ovra/golden_template.h shows such gaps: all of 60, with an `intensityCorrection`
+ * of 1 and no mask. */
 OVRA_API int32_t* ovraVerifyText(const GRImage_struct* image, CharSet_struct* set,
                                  const char* expected, const ROI_struct* roi, int32_t* scoreCount);
 /* The same with a value of any length for each position. */

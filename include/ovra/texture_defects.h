@@ -17,6 +17,9 @@
  *   70, with 197 false spots; a `gamma` of 3 missed 292, with 433. Good texture alone is enough
  *   for a one-class machine: at a `minimumScore` of 900 it missed 95 of 765, with 68 false spots,
  *   but with 4172 at a `gamma` of 3.
+ * - Teach a defect by a rectangle of its own size, as each window in it counts as a defect: by 23
+ *   pixels for flaws of 25, 1 of 240 pictures of metal, leather and knitwear had false spots, and
+ *   by 39 pixels 150.
  * Stains that only darken the grain are found by their brightness: average the levelled image over
  * the grain (ovraConvolve) and take what is below 0.7 of its mean grey. */
 #pragma once
