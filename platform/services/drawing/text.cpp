@@ -35,8 +35,8 @@ bool Succeeded(FT_Error error) {
 }
 
 // Where fontconfig finds no memory it ends the process, or stores a list that lacks fonts for every
-// program. So it is only called while there is more than it takes: some 2 MB, or 12 with 2,000 fonts
-// that it has not met before.
+// program. So it is only called while there is more than it takes: some 2 MB, or 12 with 2,000
+// fonts that it has not met before.
 void RequireMemoryForLookUp() {
   constexpr size_t kBytes = size_t{16} << 20;
   void* room;
