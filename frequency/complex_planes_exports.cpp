@@ -6,6 +6,7 @@
 #include "frame/objects/image_holder.h"
 #include "frequency/complex_planes.h"
 #include "gw/frequency.h"
+#include "platform/services/attachments/attachments.h"
 
 namespace {
 
@@ -31,9 +32,13 @@ extern "C" int ovraReplaceComplexPlane(GRImage_struct* destination, const GRImag
     ThrowUnless(destination->type == OVRA_IMAGE_COMPLEX && source->type == OVRA_IMAGE_COMPLEX,
                 kTypeNotSupported);
     std::optional<AutoGRImage> saved;  // from being overwritten by the source
-    if (newValues == destination && destination != source) {
-      KeepOriginal(destination);
-      ThrowIfError(CopyImagePixels(newValues, saved.emplace(newValues)));
+    if (destination != source) {
+      // What the new values carry is copied last, and needs memory.
+      if (newValues == destination || AttachmentsOf(newValues).HasData() ||
+          AttachmentsOf(source).HasData())
+        KeepOriginal(destination);
+      if (newValues == destination)
+        ThrowIfError(CopyImagePixels(newValues, saved.emplace(newValues)));
     }
     ThrowIfError(DuplicateImage(source, destination));
     return ReplaceComplexPlaneImpl(saved ? saved->get() : newValues, destination, plane);

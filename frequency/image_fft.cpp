@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
+#include <vector>
 
 #include "frame/parallel.h"
 #include "frequency/complex_image.h"
@@ -60,13 +62,16 @@ struct Passes {
   KERNEL_INLINE int Opposite(int v) const { return v == 0 ? 0 : height - v; }
 };
 
-// Calls body(i, work) for i below `count` on all cores, with `workSize` batches for its own use.
+// Calls body(i, work) once for each i below `count`, on all cores, with `workSize` batches for its
+// own use.
 template <class Body>
 void ForEachLine(int count, const FFTPlan& plan, size_t workSize, const Body& body) {
   constexpr size_t kCostOfElement = 4 * sizeof(Batch);  // as bytes moved
-  ParallelRows(count, plan.length() * kCostOfElement, [&](int begin, int end) {
+  std::vector<uint8_t> done(count);
+  ParallelRowsApart(count, plan.length() * kCostOfElement, [&](int begin, int end) {
     const Batches work(workSize);
-    for (int i = begin; i < end; ++i) body(i, work.get());
+    for (int i = begin; i < end; ++i)
+      if (!std::exchange(done[i], true)) body(i, work.get());
   });
 }
 

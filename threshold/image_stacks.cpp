@@ -11,11 +11,10 @@ template <class P>
 void CombineRows(StackStatistic statistic, ImageList stack, image_matrix<P> out) {
   using T = ValueOf<P>;
   const auto combine = statistic == StackStatistic::kAverage ? StackMean<T> : StackMedian<T>;
-  ParallelRows(out.height, sizeof(T) * out.width * stack.size(), [&](int begin, int end) {
-    std::vector<Plane<const T>> bands;
-    for (const GRImage_struct* image : stack) bands.push_back(PixelsOf<P>(image).rows(begin, end));
-    combine(bands, out.rows(begin, end));
-  });
+  std::vector<Plane<const T>> planes;
+  for (const GRImage_struct* image : stack) planes.push_back(PixelsOf<P>(image));
+  ParallelRows(out.height, sizeof(T) * out.width * stack.size(),
+               [&](int begin, int end) { combine(planes, out.rows(begin, end), /*top=*/begin); });
 }
 
 }  // namespace

@@ -7,25 +7,35 @@
 #include "frame/parallel.h"
 #include "operators/levels/lookup.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace {
 
 using Ranges = std::span<const ThresholdRange>;
 
+constexpr int kRun = 1024;  // pixels; only speed depends on it
+
+// `out` may be `in`.
+void ThresholdRun(Plane<const float> in, Plane<float> out, Ranges ranges) {
+  float run[kRun] = {};
+  const Plane<float> results{run, 0, in.width, 1};
+  for (const ThresholdRange range : ranges) {
+    const auto decide = [range](float pixel, float before) {
+      const float inside = range.useNewValue ? range.newValue : pixel;
+      return (pixel >= range.rangeMin) & (pixel <= range.rangeMax) ? inside : before;
+    };
+    MapPixels(results, decide, in, results);
+  }
+  std::copy_n(run, in.width, out.row(0));
+}
+
 void ThresholdFloats(Plane<const float> in, Plane<float> out, Ranges ranges) {
   ParallelRows(in.height, 2 * sizeof(float) * in.width * ranges.size(), [&](int begin, int end) {
-    std::vector<float> row(in.width);
-    const Plane<float> results{row.data(), 0, in.width, 1};
     for (int y = begin; y < end; ++y) {
-      std::ranges::fill(row, 0);
-      for (const ThresholdRange range : ranges) {
-        const auto decide = [range](float pixel, float before) {
-          const float inside = range.useNewValue ? range.newValue : pixel;
-          return (pixel >= range.rangeMin) & (pixel <= range.rangeMax) ? inside : before;
-        };
-        MapPixels(results, decide, in.rows(y, y + 1), results);
+      for (int x = 0; x < in.width; x += kRun) {
+        const RectBounds run{x, y, std::min(x + kRun, in.width), y + 1};
+        ThresholdRun(PartOf(in, run), PartOf(out, run), ranges);
       }
-      std::ranges::copy(row, out.row(y));
     }
   });
 }

@@ -511,6 +511,48 @@ TEST(OutOfMemory, WhatIsHalfWrittenIsFinishedInSpareMemory) {
   limit.reset();
 }
 
+TEST(OutOfMemory, NoPictureIsLeftHalfWritten) {
+  const ScopedCores cores(4);
+  constexpr int kSide = 600;  // enough work for all cores
+  const TestImage first = RandomImage<PixelU8>(kSide, kSide, /*seed=*/2),
+                  second = RandomImage<PixelU8>(kSide, kSide, /*seed=*/3);
+  const auto bytes = [] { return RandomImage<PixelU8>(kSide, kSide); };
+  const auto floats = [] { return RandomImage<PixelFloat32>(kSide, kSide); };
+  const auto spectrum = [] {
+    return WithBorder(GeneratedImage<PixelComplex>(kSide, kSide, [](int x, int y) {
+      return Complex_struct{float(x), float(y)};
+    }));
+  };
+  const TestImage complex(OVRA_IMAGE_COMPLEX, kSide, kSide), marked = second;
+  constexpr RGB_struct kRed{0, 0, 255, 0};
+  ASSERT_TRUE(ovraOverlayLine(marked, {1, 2}, {8, 9}, &kRed, "marks"));
+  using Image = GRImage_struct*;
+  const ThresholdRange_struct range{0, 1, 5, 1};
+  const struct {
+    const char* name;
+    std::function<TestImage()> old;
+    std::function<int(Image)> call;
+  } calls[] = {{"median", bytes,
+                [&](Image i) {
+                  const Image stack[] = {i, first, second};
+                  return ovraComputeMedianImage(stack, 3, i);
+                }},
+               {"similarity", floats,
+                [&](Image i) {
+                  double score;
+                  SSIMComponents components;
+                  return ovraNormalSSIM(first, second, i, 5, &score, &components);
+                }},
+               {"complex plane", spectrum,
+                [&](Image i) { return ovraReplaceComplexPlane(i, complex, marked, 0); }},
+               {"ranges", floats, [&](Image i) { return ovraMultithreshold(i, i, &range, 1); }}};
+  for (const auto& [name, old, call] : calls) {
+    const TestImage before = old();
+    ExpectFailuresChangeNothing(name, old, call,
+                                [&](const TestImage& image) { return SamePixels(image, before); });
+  }
+}
+
 // Bands of rows that found no memory are done once more.
 TEST(OutOfMemory, DepthsThatReplaceTheirDisparitiesAreConvertedOnce) {
   const ScopedCores cores(4);

@@ -10,17 +10,20 @@
 namespace ssim {
 namespace {
 
-// Fills the frame with 1 and returns the part inside it, where the centres of the windows lie.
-Plane<float> PrepareMap(GRImage_struct* map, const GRImage_struct* model, int windowSize) {
-  const int width = model->width, height = model->height, half = (windowSize - 1) / 2;
-  ThrowIfError(ReconstructImage(map, OVRA_IMAGE_FLOAT, width, height, model->border));
-  const int right = width - windowSize / 2, bottom = height - windowSize / 2;
-  const Plane<float> pixels = WritablePixelsOf<PixelFloat32>(map);
-  for (int y = 0; y < height; ++y) {
-    std::fill_n(pixels.row(y), y >= half && y < bottom ? half : right, 1.f);
-    std::fill(pixels.row(y) + right, pixels.row(y) + width, 1.f);
+// Where the centres of the windows lie.
+Plane<float> InnerPart(Plane<float> map, int windowSize) {
+  const int half = (windowSize - 1) / 2, rest = windowSize - 1;
+  return map.part(half, half, map.width - rest, map.height - rest);
+}
+
+// The map is 1 around them.
+void FillMargin(Plane<float> map, int windowSize) {
+  const int half = (windowSize - 1) / 2;
+  const int right = map.width - windowSize / 2, bottom = map.height - windowSize / 2;
+  for (int y = 0; y < map.height; ++y) {
+    std::fill_n(map.row(y), y >= half && y < bottom ? half : right, 1.f);
+    std::fill(map.row(y) + right, map.row(y) + map.width, 1.f);
   }
-  return pixels.part(half, half, right - half, bottom - half);
 }
 
 }  // namespace
@@ -42,14 +45,21 @@ Status MeanIndex(const Method& method, const GRImage_struct* first, const GRImag
 
     const int columns = first->width - windowSize + 1, rows = first->height - windowSize + 1;
     std::vector<Sums> rowSums(rows);
+    Plane<float> pixels{};
+    if (map) {
+      ThrowIfError(
+          ReconstructImage(map, OVRA_IMAGE_FLOAT, first->width, first->height, first->border));
+      pixels = WritablePixelsOf<PixelFloat32>(map);
+    }
     const Windows windows{.first = PixelsOf<PixelU8>(first),
                           .second = PixelsOf<PixelU8>(second),
                           .size = windowSize,
                           .columns = columns,
-                          .map = map ? PrepareMap(map, first, windowSize) : Plane<float>{},
+                          .map = map ? InnerPart(pixels, windowSize) : pixels,
                           .rowSums = rowSums.data()};
     const auto rateBand = [&](int begin, int end) { method.rateRows(windows, begin, end); };
-    ParallelRows(rows, columns * method.costOfWindow, rateBand, WorkClass::kStatistics);
+    ParallelRowsApart(rows, columns * method.costOfWindow, rateBand);
+    if (map) FillMargin(pixels, windowSize);
 
     Sums total;
     for (const Sums& row : rowSums) total += row;

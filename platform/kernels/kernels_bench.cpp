@@ -66,7 +66,7 @@ void BM_Stack(benchmark::State& state) {
   for (int i = 0; i < count; ++i)
     stack.push_back(PixelsOf<P>(images).rows(i * side, (i + 1) * side));
   MeasurePixels(state, (count + 1) * sizeof(ValueOf<P>),
-                [&] { kCombine(stack, WritablePixelsOf<P>(result)); });
+                [&] { kCombine(stack, WritablePixelsOf<P>(result), /*top=*/0); });
 }
 BENCHMARK(BM_Stack<PixelU16, StackMean<uint16_t>>)->Apply(OnOneCore<16>);
 BENCHMARK(BM_Stack<PixelU8, StackMedian<uint8_t>>)->Apply(OnOneCore<3, 33>);

@@ -24,9 +24,9 @@ TEST(StackKernels, AgreeWithSumAndSortAlsoInPlace) {
           median.at<P>(x, y) = values[count / 2];
         }
       }
-      StackMean<T>(stack, WritablePixelsOf<P>(result));
+      StackMean<T>(stack, WritablePixelsOf<P>(result), /*top=*/0);
       EXPECT_TRUE(SamePixels(result, mean)) << count << " images";
-      StackMedian<T>(stack, WritablePixelsOf<P>(images[0]));
+      StackMedian<T>(stack, WritablePixelsOf<P>(images[0]), /*top=*/0);
       EXPECT_TRUE(SamePixels(images[0], median)) << count << " images";
     }
   });
@@ -38,7 +38,7 @@ TEST(StackKernels, AnyNumberOfEqualImagesGivesThatImage) {
     const std::vector stack(count, PixelsOf<PixelU16>(image));
     for (const auto combine : {StackMean<uint16_t>, StackMedian<uint16_t>}) {
       const TestImage result(OVRA_IMAGE_U16, 3, 1);
-      combine(stack, WritablePixelsOf<PixelU16>(result));
+      combine(stack, WritablePixelsOf<PixelU16>(result), /*top=*/0);
       EXPECT_TRUE(SamePixels(result, image)) << count << " images";
     }
   }

@@ -11,10 +11,10 @@ using Positions = std::span<const PointFloat>;
 
 // Where the pixels of a destination lie in a source. Only coordinates above 0 are inside.
 struct PositionSource {
-  // Calls take(y, positions), on all cores.
+  // Calls take(y, positions), on all cores, for some rows more than once if memory is short.
   void ForRows(ImageSize size, FunctionRef<void(int, Positions)> take) const {
     constexpr size_t kWork = 16;  // in bytes that take as long as a pixel
-    ParallelRows(int(size.height), kWork * size.width, [&](int begin, int end) {
+    ParallelRowsApart(int(size.height), kWork * size.width, [&](int begin, int end) {
       if (table.empty()) return ComputeRows(size.width, begin, end, take);
       for (int y = begin; y < end; ++y) take(y, {&table[size_t(y) * size.width], size.width});
     });

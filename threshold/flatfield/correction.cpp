@@ -72,6 +72,7 @@ void Correct(const GRImage_struct* source, const GRImage_struct* offsets,
   offsets = offsets ? ApartFrom(destination, offsets, spare)
                     : spare.emplace(source->type, source->width, 1).get();
   PrepareDestination(source, destination);
+  BeginPixelWrite(destination);  // which needs memory for a destination that has a template
   keep();
   if (!region.IsWholeImage()) ThrowIfError(CopyImagePixels(source, destination));
   ForIntegerType(source->type, [&]<class P>(P) {

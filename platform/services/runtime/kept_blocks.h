@@ -24,5 +24,6 @@ void ReleaseMapping(void* first, size_t bytes);
 bool FreeKeptBlocks();
 
 // Does `work` and, if it runs out of memory, `again`, for which a MiB was set aside: so what is
-// half written can still be finished when other threads take the last memory. Both throw.
+// half written can still be finished when other threads take the last memory. Both throw. Without
+// that MiB neither begins, so a caller writes no pixel of a destination before.
 void RunWithSpareMemory(FunctionRef<void()> work, FunctionRef<void()> again);
