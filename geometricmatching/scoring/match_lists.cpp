@@ -83,14 +83,14 @@ void SuppressOverlappingMatches(Matches& matches, const DuplicateLimits& limits,
   const auto [smallest, largest] = std::ranges::minmax(matches, {}, &GeometricMatch::scale);
   const double diagonal = PointLength({double(size.width), double(size.height)});
   const double share = limits.overlap * 0.01;
-  // The farthest that one may lie from another that it repeats. The larger the area that they
-  // share, the nearer are their centres, since each is the centroid of its own area.
+  // The farthest that one may lie from another that it repeats. What a match has outside the shared
+  // area keeps its centre apart from that area's: by up to half a diagonal, if it is as large.
   const auto reachOf = [&](double smaller, double larger) {
     const double rounding = 1, growth = larger / smaller;
     if (limits.distance == kNoLimit) return HUGE_VAL;
     if (limits.overlap == kNoLimit) return limits.distance + rounding;
-    const double most = std::min(1.0, ((1 + growth * growth) / share - 2) / 2);
-    return std::max(limits.distance, most * larger * diagonal) + rounding;
+    const double unshared = (1 + growth * growth) / share - 2;  // of both, in shared areas
+    return std::max(limits.distance, std::min(1.0, unshared / 2) * larger * diagonal) + rounding;
   };
   const auto repeats = [&](const GeometricMatch& kept, const GeometricMatch& tested) {
     const auto [smaller, larger] = std::minmax(kept.scale, tested.scale);

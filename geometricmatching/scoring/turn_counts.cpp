@@ -12,7 +12,7 @@ constexpr uint8_t kMet = 128, kMetClosely = 129;
 constexpr double kFarthest = 4096;
 
 double RadiansOf(int turn) { return turn * kTwoPi / kTurns; }
-int TurnOf(double radians) { return int(radians * kTurns / kTwoPi + 0.5) % kTurns; }  // from 0 on
+int TurnOf(double radians) { return int(radians * kTurns / kTwoPi + 0.5) % kTurns; }  // not below 0
 
 // Which directions from a middle meet an edge, for each distance in pixels.
 class EdgeRings {

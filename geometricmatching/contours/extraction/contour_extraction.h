@@ -28,7 +28,7 @@ struct DetailGatherer {
 Contour TraceContour(const GRImage_struct* image, const ROI_struct* roi,
                      const ContourSearch& search, const DetailGatherer& gatherer = {});
 
-// As the box of the region lies in the destination. Needs no memory.
+// Moves the region's box to the top left corner, where it lies in the destination. Needs no memory.
 void MoveToCorner(ROI_struct* roi);
 
 struct ExtractedContour {

@@ -1,18 +1,13 @@
 // From candidates to matches: the exact pose, the scores, and the choice.
+#include "geometricmatching/edgepoints/search/part_turns.h"
 #include "geometricmatching/edgepoints/search/search.h"
-#include "geometricmatching/scoring/edge_marks.h"
 #include "geometricmatching/scoring/match_lists.h"
 #include "geometricmatching/scoring/pose_refinement.h"
-#include "geometricmatching/scoring/turn_counts.h"
 #include "platform/services/images/pixel_buffer.h"
 #include "platform/services/images/pixel_types.h"
-#include "threshold/defectmap/score_map.h"
 
 namespace GeometricMatching::GHT {
 namespace {
-
-constexpr int kIterations = 5;
-constexpr double kConvergence = 0.1;
 
 // Which scores a score mode averages.
 struct ScoreMix {
@@ -29,29 +24,6 @@ struct ScoreMix {
 
   bool plain = true, proximity = false, fit = false, correlation = false;
 };
-
-// An angle outside the ranges goes to the bound that is nearest on the circle.
-float SnapAngleToRanges(float angle, std::span<const FloatInterval> ranges) {
-  double nearest = HUGE_VAL, snapped = angle;
-  for (const auto& [low, high] : ranges) {
-    if (WithinOneTurn(-double(angle) - low) <= high - low) return angle;
-    for (const double bound : {low, high}) {
-      const double gap = std::abs(SignedAngle(angle + bound));
-      if (gap < nearest) nearest = gap, snapped = -bound;
-    }
-  }
-  return ReportedAngle(snapped);
-}
-
-void LimitPose(const GHT_MatchSetupData& setup, GeometricMatch& match) {
-  const auto [low, high] = setup.scaleRange;
-  match.scale = setup.ScaleInvariant() && low != high
-                    ? Limited(match.scale, low, high)
-                    : float(Limited<double>(match.scale, high - kScaleSlack, high + kScaleSlack));
-  match.angle = setup.RotationInvariant()
-                    ? SnapAngleToRanges(match.angle, setup.angleRanges)
-                    : ReportedAngle(Limited(SignedAngle(match.angle), -kAngleSlack, kAngleSlack));
-}
 
 bool IsNearDuplicateMatch(const GeometricMatch& a, const GeometricMatch& b, double distance) {
   const auto near = [&](PointFloat p, PointFloat q) {
@@ -71,316 +43,195 @@ double MostOcclusionFor(float least) { return std::max(1.0, 100 - least / 1000.0
 // Then no ScoreOfAllEdges is higher.
 bool ShowsWholeEdge(const GeometricMatch& match) { return match.score >= 1000 && !match.occlusion; }
 
-// The share of the points that have an edge within `reach` pixels, along the rows and columns.
-double ShareOnEdges(GreyPlane edges, std::span<const DirectedPoint> points, const Placement& place,
-                    int reach) {
-  const auto hasEdge = [&](const DirectedPoint& point) {
-    const PointDouble at = place(point.at);
-    const Point_struct pixel{RoundedIndex(at.x), RoundedIndex(at.y)};
-    const int right = std::min(pixel.x + reach, edges.width - 1);
-    const int bottom = std::min(pixel.y + reach, edges.height - 1);
-    for (int y = std::max(pixel.y - reach, 0); y <= bottom; ++y) {
-      for (int x = std::max(pixel.x - reach, 0); x <= right; ++x)
-        if (edges(x, y)) return true;
-    }
-    return false;
-  };
-  return double(std::ranges::count_if(points, hasEdge)) / points.size();
-}
-
-// Whether two matches lie on one part, which looks much the same at both angles.
-class OtherTurns {
- public:
-  OtherTurns(GreyPlane templateEdges, std::span<const DirectedPoint> points, TemplateSize size)
-      : templateEdges_(templateEdges), points_(points), size_(size) {}
-
-  bool operator()(const GeometricMatch& a, const GeometricMatch& b) const {
-    constexpr double kLeastTurn = 10;
-    const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
-    return PointLength(way) <= a.scale * size_.Reach() &&
-           std::abs(SignedAngle(b.angle - a.angle)) >= kLeastTurn && LookAlike(a, b);
-  }
-  bool LookAlike(const GeometricMatch& a, const GeometricMatch& b) const {
-    constexpr double kLeastShare = 0.75;
-    return SharedEdge(a, b, /*reach=*/3) >= kLeastShare;
-  }
-  // The share of the edge in `b` that lies within `reach` pixels of that in `a`.
-  double SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const {
-    const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
-    const PointDouble centre = Placement({}, -a.angle, 1 / a.scale)(way) + size_.ReferencePoint();
-    const Placement seenFromA(centre, b.angle - a.angle, b.scale / a.scale);
-    return ShareOnEdges(templateEdges_, points_, seenFromA, reach);
-  }
-
- private:
-  GreyPlane templateEdges_;
-  std::span<const DirectedPoint> points_;
-  TemplateSize size_;
-};
-
 bool IsAdmitted(const Search& search, const GeometricMatch& match) {
   return match.score >= search.minimumScore && IsOcclusionAdmitted(search.setup, match);
 }
 
-// Finds how a part is turned that looks much the same in several turns.
-class PartTurns {
+struct Rivals {
+  std::span<GeometricMatch> matches;
+  std::span<const size_t> candidates;  // the index of each one's candidate, in rising order
+};
+
+// Brings candidates to their exact poses, scores them and chooses.
+class Refinement {
  public:
-  // `sharpen` moves a match to the exact pose near it, at any angle.
-  PartTurns(const Search& search, const EdgePointIndex& edges, GreyPlane edgeImage,
-            std::span<const DirectedPoint> points, const OtherTurns& areTurns,
-            FunctionRef<void(GeometricMatch&)> sharpen)
+  Refinement(const Search& search, const ComparedEdges& edges)
       : search_(search),
         edges_(edges),
-        edgeImage_(edgeImage),
-        points_(points),
-        areTurns_(areTurns),
-        sharpen_(sharpen) {}
+        turns_(search, edges),
+        mix_(search.setup.options.scoreMode),
+        correlator_{PixelsOf<PixelU8>(search.image), search.model.correlation, search.model.size,
+                    search.view},
+        across_(WaysAcrossEdges(edges.templatePoints, PartnerRule::kSameDirection)),
+        scorer_(edges.imageMarks, search.model.edgeModels) {}
 
-  // Turns the match about its middle to where most of its points meet an edge, at the angles that
-  // the ranges admit or at the others.
-  GeometricMatch BestTurn(GeometricMatch match, bool admitted) const {
-    const PointDouble middle = search_.model.middle, seen = Placement(match)(middle);
-    const TurnCounts counts(edges_, seen, search_.model.pointsFromMiddle, match.scale);
-    const auto best = counts.Best([&](double clockwise) { return Admits(clockwise) == admitted; });
-    match.angle = ReportedAngle(-ToDegrees(best.clockwise)), match.position = {};
-    match.position = ToFloat(seen - Placement(match)(middle));
-    return match;
+  // Works on the candidates from `begin` to `end`, whose rivals take their places if they are
+  // better.
+  void Refine(std::span<GeometricMatch> candidates, size_t begin, size_t end,
+              const Rivals& rivals) const {
+    const size_t work = 10'000 * edges_.templatePoints.size();
+    const std::span part = candidates.subspan(begin, end - begin);
+    ForEachInParallel(part, work, [&](GeometricMatch& match) {
+      const bool hasRivals =
+          std::ranges::binary_search(rivals.candidates, size_t(&match - candidates.data()));
+      RefineOne(match, -1, hasRivals ? 100 : MostAdmittedOcclusion(search_.setup));
+      if (hasRivals && !ShowsWholeEdge(match)) TakeBestTurn(match);
+    });
+    std::vector<size_t> open;  // the rivals that may still win
+    for (size_t i = 0; i < rivals.matches.size(); ++i) {
+      const size_t candidate = rivals.candidates[i];
+      if (candidate >= begin && candidate < end && !ShowsWholeEdge(candidates[candidate]))
+        open.push_back(i);
+    }
+    ForEachInParallel(open, work, [&](size_t i) {
+      const float least = ScoreOfAllEdges(candidates[rivals.candidates[i]]);
+      RefineOne(rivals.matches[i], least, MostOcclusionFor(least));
+    });
+    for (const size_t i : open) {
+      const GeometricMatch& rival = rivals.matches[i];
+      GeometricMatch& candidate = candidates[rivals.candidates[i]];
+      if (ScoreOfAllEdges(rival) > ScoreOfAllEdges(candidate) &&
+          (turns_.AreOnOnePart(candidate, rival) || !IsAdmitted(search_, candidate)))
+        candidate = rival;
+    }
+    SetCandidateCorners(part, search_.model.size);
   }
-  // Whether the part lies in a turn outside the angle ranges.
-  bool IsOutside(const GeometricMatch& match) const {
-    constexpr double kWhole = 0.97, kLeastShown = 0.7, kLeastTold = 0.5;
-    if (AdmitsAll() || ShownShare(match) >= kWhole) return false;
-    GeometricMatch outside = BestTurn(match, /*admitted=*/false);
-    sharpen_(outside);
-    const double shown = ShownShare(outside);
-    if (shown < kLeastShown || Admits(-ToRadians(outside.angle))) return false;
-    GeometricMatch inside = BestTurn(outside, /*admitted=*/true);
-    sharpen_(inside);
-    if (!Admits(-ToRadians(inside.angle))) LimitPose(search_.setup, inside);
-    // Only the edge that the two turns do not share tells them apart. Without any, it is inside.
-    const double telling = 1 - areTurns_.SharedEdge(inside, outside, /*reach=*/2);
-    return telling > 1 - kWhole && shown - ShownShare(inside) > kLeastTold * telling;
+
+  // The matches among refined candidates, best first.
+  Matches Choose(std::span<const GeometricMatch> candidates) const {
+    Matches distinct;
+    for (const GeometricMatch& match : candidates) {
+      if (!IsAdmitted(search_, match)) continue;
+      const auto isTwin = [&](const GeometricMatch& other) {
+        return IsNearDuplicateMatch(other, match, search_.DuplicateDistance()) ||
+               turns_.AreOnOnePart(other, match);
+      };
+      const auto isBetterTwin = [&](const GeometricMatch& other) {
+        return ScoreOfAllEdges(other) >= ScoreOfAllEdges(match) && isTwin(other);
+      };
+      if (std::ranges::any_of(distinct, isBetterTwin)) continue;
+      std::erase_if(distinct, isTwin);
+      const size_t place =
+          std::ranges::count_if(distinct, [&](auto& other) { return other.score >= match.score; });
+      distinct.insert(distinct.begin() + place, match);
+    }
+    Matches inside;
+    for (const GeometricMatch& match : distinct) {
+      if (inside.size() == search_.matchCount) break;
+      if (!turns_.IsOutside(match, [&](GeometricMatch& turned) { Sharpen(turned); }))
+        inside.push_back(match);
+    }
+    return inside;
+  }
+
+  // Those that were asked for and are not known yet.
+  void AddFurtherScores(Matches& matches) const {
+    const GHTMatchOptions& options = search_.setup.options;
+    const size_t work = 100 * search_.model.correlation.points.size();
+    ForEachInParallel(matches, work, [&](GeometricMatch& match) {
+      if (options.computeEdgeProximityScore && !mix_.proximity) ScoreProximity(match);
+      if (options.computeCorrelationScore && !mix_.correlation) correlator_.Score(match);
+    });
   }
 
  private:
-  bool AdmitsAll() const {
-    return std::ranges::any_of(search_.setup.angleRanges, [](const FloatInterval& range) {
-      return range.second - range.first >= 360 - 2 * kAngleSlack;
-    });
+  // Gives a match up, with a ScoreOfAllEdges of 0 or at most `least`, once it cannot get above that
+  // or has more occlusion than the caller can use.
+  void RefineOne(GeometricMatch& match, float least, double mostOcclusion) const {
+    Sharpen(match);
+    const bool isQuick = search_.Mode() == kQuickSearch;
+    if (isQuick) ScoreByPartners(edges_.imagePoints, edges_.templatePoints, match);
+    LimitPose(search_.setup, match);
+    if (!isQuick) {
+      if (!scorer_.Score(match, mostOcclusion)) {
+        match.score = 0, match.occlusion = 100;
+        return;
+      }
+    } else if (mix_.fit) {
+      GeometricMatch covered = match;  // a quick search keeps the score of its partners
+      scorer_.Score(covered);
+      match.edgeFitScore = covered.edgeFitScore;
+    }
+    MixScores(match, least);
   }
-  // A part just outside is reported at the bound.
-  bool Admits(double clockwise) const {
-    return std::ranges::any_of(search_.setup.angleRanges, [&](const FloatInterval& range) {
-      return WithinOneTurn(ToDegrees(clockwise) - range.first + kAngleSlack) <=
-             range.second - range.first + 2 * kAngleSlack;
-    });
+
+  // Moves a match to the exact pose near it, at any angle.
+  void Sharpen(GeometricMatch& match) const {
+    constexpr int kIterations = 5;
+    constexpr double kConvergence = 0.1;
+    const GHTMatchOptions& options = search_.setup.options;
+    if (options.skipPoseRefinement) return;
+    const bool reversed = options.contrastMode == kEitherContrast
+                              ? correlator_.IsPolarityReversed(match)
+                              : options.contrastMode == kReversedContrast;
+    RefinePose(edges_.imagePoints, edges_.templatePoints, across_,
+               reversed ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
+               kIterations, kConvergence, match);
   }
-  double ShownShare(const GeometricMatch& match) const {
-    return ShareOnEdges(edgeImage_, points_, Placement(match), /*reach=*/1);
+
+  // Works out the further scores in the mix while the match can still get above `least`.
+  void MixScores(GeometricMatch& match, float least) const {
+    // Until they are known, these are as high as they can be.
+    if (mix_.correlation) match.correlationScore = 1000;
+    if (mix_.proximity) match.edgeProximityScore = 1000;
+    const auto mixScores = [&, plain = match.score] {
+      match.score = plain;
+      match.score = mix_.Of(match);
+    };
+    mixScores();
+    if (ScoreOfAllEdges(match) <= least) return;
+    if (mix_.correlation) correlator_.Score(match);  // the quicker one first
+    mixScores();
+    if (ScoreOfAllEdges(match) <= least) return;
+    if (mix_.proximity) ScoreProximity(match);
+    mixScores();
+  }
+
+  void ScoreProximity(GeometricMatch& match) const {
+    match.edgeProximityScore = EdgeProximityScore(edges_.imageMarks, edges_.templateMarks, match);
+  }
+
+  // The votes lie some degrees apart, and what tells the turn may lie between them.
+  void TakeBestTurn(GeometricMatch& match) const {
+    constexpr double kLeastTurn = 2;
+    GeometricMatch turned = turns_.BestTurn(match, /*admitted=*/true);
+    if (std::abs(SignedAngle(turned.angle - match.angle)) < kLeastTurn ||
+        !turns_.LookAlike(match, turned))
+      return;
+    const float least = ScoreOfAllEdges(match);
+    RefineOne(turned, least, MostOcclusionFor(least));
+    if (ScoreOfAllEdges(turned) > least) match = turned;
   }
 
   const Search& search_;
-  const EdgePointIndex& edges_;
-  GreyPlane edgeImage_;
-  std::span<const DirectedPoint> points_;
-  const OtherTurns& areTurns_;
-  FunctionRef<void(GeometricMatch&)> sharpen_;
+  const ComparedEdges& edges_;
+  PartTurns turns_;
+  ScoreMix mix_;
+  Correlator correlator_;
+  std::vector<PointDouble> across_;  // the template's edge, at each of its points
+  CoverageScorer scorer_;
 };
-
-Matches Accept(const Search& search, std::span<const GeometricMatch> candidates,
-               const OtherTurns& areTurns, const PartTurns& turns) {
-  Matches accepted;
-  for (const GeometricMatch& match : candidates) {
-    if (!IsAdmitted(search, match)) continue;
-    const auto isTwin = [&](const GeometricMatch& other) {
-      return IsNearDuplicateMatch(other, match, search.DuplicateDistance()) ||
-             areTurns(other, match);
-    };
-    const auto isBetterTwin = [&](const GeometricMatch& other) {
-      return ScoreOfAllEdges(other) >= ScoreOfAllEdges(match) && isTwin(other);
-    };
-    if (std::ranges::any_of(accepted, isBetterTwin)) continue;
-    std::erase_if(accepted, isTwin);
-    const size_t place =
-        std::ranges::count_if(accepted, [&](auto& other) { return other.score >= match.score; });
-    accepted.insert(accepted.begin() + place, match);
-  }
-  Matches inside;
-  for (const GeometricMatch& match : accepted) {
-    if (inside.size() == search.matchCount) break;
-    if (!turns.IsOutside(match)) inside.push_back(match);
-  }
-  return inside;
-}
-
-// The pixels under the template, row by row and normalised.
-void AppendPatch(const GRImage_struct* image, TemplateSize size, const Placement& place,
-                 std::vector<float>& samples) {
-  const size_t first = samples.size();
-  ForIntegerType(image->type, [&]<class P>(P) {
-    const auto pixels = PixelsOf<P>(image);
-    for (int v = 0; v < size.height; ++v) {
-      for (int u = 0; u < size.width; ++u) {
-        const PointDouble at = place(PixelCentre({u - size.width / 2, v - size.height / 2}));
-        const Point_struct pixel{Limited(Saturate<int>(at.x), 0, pixels.width - 1),
-                                 Limited(Saturate<int>(at.y), 0, pixels.height - 1)};
-        samples.push_back(float(PixelCentre(pixel) == at ? pixels(pixel.x, pixel.y)
-                                                         : BilinearOrZero(pixels, at)));
-      }
-    }
-  });
-  NormalizeSamples(std::span(samples).subspan(first));
-}
-
-double SnappedAngle(double degrees) {
-  const double whole = std::round(degrees);
-  return std::abs(degrees - whole) < 0.1 ? WithinOneTurn(whole) : degrees;
-}
 
 }  // namespace
 
 Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>& edges,
                          Matches candidates, std::span<const size_t> rivalOf) {
-  const ImageTemplateModelGHTData& model = search.model;
-  const GHTMatchOptions& options = search.setup.options;
-  const ScoreMix mix(options.scoreMode);
-  const EdgePointIndex index(edges, search.Extent().y);
-  EdgeMarks targetEdges({search.Extent().x, search.Extent().y});
-  for (const DirectedPoint& edge : edges) targetEdges.Mark(edge.at + PointDouble{0.5, 0.5});
-  EdgeMarks templateEdges(model.size);
-  for (const PointDouble point : model.learnEdgePoints) templateEdges.Mark(point);
-  std::vector<DirectedPoint> points;
-  for (size_t i = 0; i < model.polarEdgePoints.size(); ++i)
-    points.push_back({model.polarEdgePoints[i].Vector(), int32_t(model.edgeDirections[i])});
-  const Correlator correlator{PixelsOf<PixelU8>(search.image), model.correlation, model.size,
-                              search.view};
-  const auto addScores = [&](GeometricMatch& match, bool proximity, bool correlation) {
-    if (proximity) match.edgeProximityScore = EdgeProximityScore(targetEdges, templateEdges, match);
-    if (correlation) correlator.Score(match);
-  };
-
-  const auto across = WaysAcrossEdges(points, PartnerRule::kSameDirection);
-  const CoverageScorer scorer(targetEdges, model.edgeModels);
-  const auto sharpen = [&](GeometricMatch& match) {
-    if (options.skipPoseRefinement) return;
-    const bool reversed = options.contrastMode == kEitherContrast
-                              ? correlator.IsPolarityReversed(match)
-                              : options.contrastMode == kReversedContrast;
-    RefinePose(index, points, across,
-               reversed ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
-               kIterations, kConvergence, match);
-  };
-  // Gives a match up, with a ScoreOfAllEdges of 0 or at most `least`, once it cannot get above that
-  // or has more occlusion.
-  const auto refine = [&](GeometricMatch& match, float least, double mostOcclusion) {
-    sharpen(match);
-    const bool quick = search.Mode() == kQuickSearch;
-    if (quick) ScoreByPartners(index, points, match);
-    LimitPose(search.setup, match);
-    if (!quick) {
-      if (!scorer.Score(match, mostOcclusion)) {
-        match.score = 0, match.occlusion = 100;
-        return;
-      }
-    } else if (mix.fit) {
-      GeometricMatch covered = match;  // a quick search keeps the score of its partners
-      scorer.Score(covered);
-      match.edgeFitScore = covered.edgeFitScore;
-    }
-    // Until they are known, these are as high as they can be.
-    if (mix.correlation) match.correlationScore = 1000;
-    if (mix.proximity) match.edgeProximityScore = 1000;
-    const auto mixScores = [&, plain = match.score] {
-      match.score = plain;
-      match.score = mix.Of(match);
-    };
-    mixScores();
-    for (const bool last : {false, true}) {  // the quicker one first
-      if (ScoreOfAllEdges(match) <= least) return;
-      addScores(match, last && mix.proximity, !last && mix.correlation);
-      mixScores();
-    }
-  };
-  const size_t workOfAMatch = points.size() * 10'000, count = candidates.size() - rivalOf.size();
-  const OtherTurns areTurns(templateEdges, points, model.size);
-  const PartTurns turns(search, index, targetEdges, points, areTurns, sharpen);
-  // The votes lie some degrees apart, and what tells the turn may lie between them.
-  const auto takeBestTurn = [&](GeometricMatch& match) {
-    constexpr double kLeastTurn = 2;
-    GeometricMatch turned = turns.BestTurn(match, /*admitted=*/true);
-    if (std::abs(SignedAngle(turned.angle - match.angle)) < kLeastTurn ||
-        !areTurns.LookAlike(match, turned))
-      return;
-    const float least = ScoreOfAllEdges(match);
-    refine(turned, least, MostOcclusionFor(least));
-    if (ScoreOfAllEdges(turned) > least) match = turned;
-  };
-  const auto refineWithRivals = [&](size_t begin, size_t end) {
-    const std::span part = std::span(candidates).subspan(begin, end - begin);
-    ForEachInParallel(part, workOfAMatch, [&](GeometricMatch& match) {
-      const bool hasRivals =
-          std::ranges::binary_search(rivalOf, size_t(&match - candidates.data()));
-      refine(match, -1, hasRivals ? 100 : MostAdmittedOcclusion(search.setup));
-      if (hasRivals && !ShowsWholeEdge(match)) takeBestTurn(match);
-    });
-    std::vector<size_t> open;  // the rivals that may still win
-    for (size_t i = 0; i < rivalOf.size(); ++i) {
-      if (rivalOf[i] >= begin && rivalOf[i] < end && !ShowsWholeEdge(candidates[rivalOf[i]]))
-        open.push_back(i);
-    }
-    ForEachInParallel(open, workOfAMatch, [&](size_t i) {
-      const float least = ScoreOfAllEdges(candidates[rivalOf[i]]);
-      refine(candidates[count + i], least, MostOcclusionFor(least));
-    });
-    for (const size_t i : open) {
-      const GeometricMatch& rival = candidates[count + i];
-      GeometricMatch& candidate = candidates[rivalOf[i]];
-      if (ScoreOfAllEdges(rival) > ScoreOfAllEdges(candidate) &&
-          (areTurns(candidate, rival) || !IsAdmitted(search, candidate)))
-        candidate = rival;
-    }
-    SetCandidateCorners(part, model.size);
-  };
+  const ComparedEdges compared(search, edges);
+  const Refinement refinement(search, compared);
+  const size_t count = candidates.size() - rivalOf.size();
+  const std::span first = std::span(candidates).first(count);
+  const Rivals rivals{std::span(candidates).subspan(count), rivalOf};
   // Mostly the leading candidates show whole parts, and then no other could take their place.
-  const std::span leading = std::span(candidates).first(std::min(search.matchCount, count));
-  refineWithRivals(0, leading.size());
+  const std::span leading = first.first(std::min(search.matchCount, count));
+  refinement.Refine(first, 0, leading.size(), rivals);
   Matches matches;
-  if (std::ranges::all_of(leading, ShowsWholeEdge))
-    matches = Accept(search, leading, areTurns, turns);
+  if (std::ranges::all_of(leading, ShowsWholeEdge)) matches = refinement.Choose(leading);
   if (matches.size() < search.matchCount) {
-    refineWithRivals(leading.size(), count);
-    matches = Accept(search, std::span(candidates).first(count), areTurns, turns);
+    refinement.Refine(first, leading.size(), count, rivals);
+    matches = refinement.Choose(first);
   }
-  ForEachInParallel(matches, model.correlation.points.size() * 100, [&](GeometricMatch& match) {
-    addScores(match, options.computeEdgeProximityScore && !mix.proximity,
-              options.computeCorrelationScore && !mix.correlation);
-  });
+  refinement.AddFurtherScores(matches);
   return matches;
-}
-
-void PrepareGHTScoreMap(const Search& search, const GRImage_struct* image,
-                        const GRImage_struct* templateImage, const Matches& matches) {
-  const TemplateSize size = search.model.size;
-  PatternSearchInputs inputs;
-  inputs.templateWidth = size.width, inputs.templateHeight = size.height;
-  inputs.weightImage = search.model.weightImage, inputs.maskImage = search.model.maskImage;
-  inputs.matchCount = int32_t(matches.size());
-  // Three points of the template: the one whose place a match gives, the pixel that is laid on a
-  // pixel of the image, and the middle, by which a defect map is calibrated.
-  const PointDouble halfSize{size.width / 2.0, size.height / 2.0};
-  const PointDouble anchor = PixelCentre({size.width / 2, size.height / 2});
-  const PointDouble middle = halfSize - PointDouble{0.5, 0.5};
-  AppendPatch(templateImage, size, {anchor, 0, 1}, inputs.templateSamples);
-  for (GeometricMatch match : matches) {
-    MapMatchFromCorrectedPixels(match, search.view);
-    const double angle = search.setup.RotationInvariant() ? SnappedAngle(match.angle) : 0;
-    const PointDouble seen = Placement(ToDouble(match.position), angle, 1)(anchor - halfSize);
-    const Placement patch({std::floor(seen.x + 0.5), std::floor(seen.y + 0.5)}, angle, 1);
-    AppendPatch(image, size, patch, inputs.matchSamples);
-    inputs.matchPositions.push_back(ToFloat(patch(middle - anchor)));
-    inputs.matchAngles.push_back(angle);
-  }
-  AttachScoreMapCalculator(image, std::move(inputs));
 }
 
 }  // namespace GeometricMatching::GHT

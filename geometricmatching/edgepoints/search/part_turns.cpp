@@ -1,0 +1,128 @@
+#include "geometricmatching/edgepoints/search/part_turns.h"
+
+#include "geometricmatching/scoring/match_lists.h"
+#include "geometricmatching/scoring/turn_counts.h"
+
+namespace GeometricMatching::GHT {
+namespace {
+
+// An angle outside the ranges goes to the bound that is nearest on the circle.
+float SnapAngleToRanges(float angle, std::span<const FloatInterval> ranges) {
+  double nearest = HUGE_VAL, snapped = angle;
+  for (const auto& [low, high] : ranges) {
+    if (WithinOneTurn(-double(angle) - low) <= high - low) return angle;
+    for (const double bound : {low, high}) {
+      const double gap = std::abs(SignedAngle(angle + bound));
+      if (gap < nearest) nearest = gap, snapped = -bound;
+    }
+  }
+  return ReportedAngle(snapped);
+}
+
+// The share of the points that have an edge within `reach` pixels, along the rows and columns.
+double ShareOnEdges(GreyPlane edges, std::span<const DirectedPoint> points, const Placement& place,
+                    int reach) {
+  const auto hasEdge = [&](const DirectedPoint& point) {
+    const PointDouble at = place(point.at);
+    const Point_struct pixel{RoundedIndex(at.x), RoundedIndex(at.y)};
+    const int right = std::min(pixel.x + reach, edges.width - 1);
+    const int bottom = std::min(pixel.y + reach, edges.height - 1);
+    for (int y = std::max(pixel.y - reach, 0); y <= bottom; ++y) {
+      for (int x = std::max(pixel.x - reach, 0); x <= right; ++x)
+        if (edges(x, y)) return true;
+    }
+    return false;
+  };
+  return double(std::ranges::count_if(points, hasEdge)) / points.size();
+}
+
+}  // namespace
+
+ComparedEdges::ComparedEdges(const Search& search, const std::vector<DirectedPoint>& ofImage)
+    : templateMarks(search.model.size),
+      imageMarks({search.Extent().x, search.Extent().y}),
+      imagePoints(ofImage, search.Extent().y) {
+  const ImageTemplateModelGHTData& model = search.model;
+  for (size_t i = 0; i < model.polarEdgePoints.size(); ++i)
+    templatePoints.push_back({model.polarEdgePoints[i].Vector(), int32_t(model.edgeDirections[i])});
+  for (const PointDouble point : model.learnEdgePoints) templateMarks.Mark(point);
+  for (const DirectedPoint& edge : ofImage) imageMarks.Mark(edge.at + PointDouble{0.5, 0.5});
+}
+
+void LimitPose(const GHT_MatchSetupData& setup, GeometricMatch& match) {
+  const auto [low, high] = setup.scaleRange;
+  match.scale = setup.ScaleInvariant() && low != high
+                    ? Limited(match.scale, low, high)
+                    : float(Limited<double>(match.scale, high - kScaleSlack, high + kScaleSlack));
+  match.angle = setup.RotationInvariant()
+                    ? SnapAngleToRanges(match.angle, setup.angleRanges)
+                    : ReportedAngle(Limited(SignedAngle(match.angle), -kAngleSlack, kAngleSlack));
+}
+
+bool PartTurns::LookAlike(const GeometricMatch& a, const GeometricMatch& b) const {
+  constexpr double kLeastShare = 0.75;
+  return SharedEdge(a, b, /*reach=*/3) >= kLeastShare;
+}
+
+bool PartTurns::AreOnOnePart(const GeometricMatch& a, const GeometricMatch& b) const {
+  constexpr double kLeastTurn = 10;
+  const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
+  return PointLength(way) <= a.scale * search_.model.size.Reach() &&
+         std::abs(SignedAngle(b.angle - a.angle)) >= kLeastTurn && LookAlike(a, b);
+}
+
+GeometricMatch PartTurns::BestTurn(GeometricMatch match, bool admitted) const {
+  const PointDouble middle = search_.model.middle, seen = Placement(match)(middle);
+  const TurnCounts counts(edges_.imagePoints, seen, search_.model.pointsFromMiddle, match.scale);
+  const auto best = counts.Best([&](double clockwise) { return Admits(clockwise) == admitted; });
+  match.angle = ReportedAngle(-ToDegrees(best.clockwise)), match.position = {};
+  match.position = ToFloat(seen - Placement(match)(middle));
+  return match;
+}
+
+bool PartTurns::IsOutside(const GeometricMatch& match,
+                          FunctionRef<void(GeometricMatch&)> sharpen) const {
+  // Shares of the edge that show in the image: of a whole part, and of one that is there at all.
+  constexpr double kWhole = 0.97, kLeastShown = 0.7;
+  if (AdmitsAll() || ShownShare(match) >= kWhole) return false;
+  GeometricMatch outside = BestTurn(match, /*admitted=*/false);
+  sharpen(outside);
+  const double shown = ShownShare(outside);
+  if (shown < kLeastShown || Admits(-ToRadians(outside.angle))) return false;
+  GeometricMatch inside = BestTurn(outside, /*admitted=*/true);
+  sharpen(inside);
+  if (!Admits(-ToRadians(inside.angle))) LimitPose(search_.setup, inside);
+  // Only the edge that the two turns do not share tells them apart. Without any, the part is
+  // inside; else it is outside if more than half of that edge speaks for it.
+  const double telling = 1 - SharedEdge(inside, outside, /*reach=*/2);
+  return telling > 1 - kWhole && shown - ShownShare(inside) > 0.5 * telling;
+}
+
+bool PartTurns::AdmitsAll() const {
+  return std::ranges::any_of(search_.setup.angleRanges, [](const FloatInterval& range) {
+    return range.second - range.first >= 360 - 2 * kAngleSlack;
+  });
+}
+
+// A part just outside is reported at the bound.
+bool PartTurns::Admits(double clockwise) const {
+  return std::ranges::any_of(search_.setup.angleRanges, [&](const FloatInterval& range) {
+    return WithinOneTurn(ToDegrees(clockwise) - range.first + kAngleSlack) <=
+           range.second - range.first + 2 * kAngleSlack;
+  });
+}
+
+// The share of the edge in `b` that lies within `reach` pixels of that in `a`.
+double PartTurns::SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const {
+  const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
+  const PointDouble centre =
+      Placement({}, -a.angle, 1 / a.scale)(way) + search_.model.size.ReferencePoint();
+  const Placement seenFromA(centre, b.angle - a.angle, b.scale / a.scale);
+  return ShareOnEdges(edges_.templateMarks, edges_.templatePoints, seenFromA, reach);
+}
+
+double PartTurns::ShownShare(const GeometricMatch& match) const {
+  return ShareOnEdges(edges_.imageMarks, edges_.templatePoints, Placement(match), /*reach=*/1);
+}
+
+}  // namespace GeometricMatching::GHT

@@ -1,0 +1,47 @@
+// How a part is turned that looks much the same in several turns.
+#pragma once
+
+#include "geometricmatching/edgepoints/search/search.h"
+#include "geometricmatching/scoring/edge_marks.h"
+
+namespace GeometricMatching::GHT {
+
+// The edges of the template and of the image, in the forms in which matches compare them.
+struct ComparedEdges {
+  ComparedEdges(const Search& search, const std::vector<DirectedPoint>& ofImage);
+
+  std::vector<DirectedPoint> templatePoints;  // from the reference point
+  EdgeMarks templateMarks, imageMarks;
+  EdgePointIndex imagePoints;
+};
+
+// Moves a pose into the ranges, or to what a match may have of a mode that is off.
+void LimitPose(const GHT_MatchSetupData& setup, GeometricMatch& match);
+
+class PartTurns {
+ public:
+  // Both outlive it.
+  PartTurns(const Search& search, const ComparedEdges& edges) : search_(search), edges_(edges) {}
+
+  // Whether three quarters of the edge lie in the same places in both.
+  bool LookAlike(const GeometricMatch& a, const GeometricMatch& b) const;
+  // Whether the two lie on one part, which looks much the same at both angles.
+  bool AreOnOnePart(const GeometricMatch& a, const GeometricMatch& b) const;
+  // Turns the match about its middle to where most of its points meet an edge, at the angles that
+  // the ranges admit or at the others.
+  GeometricMatch BestTurn(GeometricMatch match, bool admitted) const;
+  // Whether the part lies in a turn outside the angle ranges. `sharpen` moves a match to the exact
+  // pose near it, at any angle.
+  bool IsOutside(const GeometricMatch& match, FunctionRef<void(GeometricMatch&)> sharpen) const;
+
+ private:
+  bool AdmitsAll() const;
+  bool Admits(double clockwise) const;
+  double SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const;
+  double ShownShare(const GeometricMatch& match) const;
+
+  const Search& search_;
+  const ComparedEdges& edges_;
+};
+
+}  // namespace GeometricMatching::GHT
