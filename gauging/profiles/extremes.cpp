@@ -45,6 +45,15 @@ class ParabolaFit {
   double width_, slopeNorm_ = 0, bendNorm_ = 0;
 };
 
+// Of two that are at most one sample apart, the sharper stays.
+void Add(const ExtremeReport& extreme, std::vector<ExtremeReport>& found) {
+  if (found.empty() || extreme.location - found.back().location > 1) {
+    found.push_back(extreme);
+  } else if (std::abs(extreme.secondDerivative) > std::abs(found.back().secondDerivative)) {
+    found.back() = extreme;
+  }
+}
+
 }  // namespace
 
 Status DetectExtremesImpl(std::span<const double> values, double threshold, int32_t width,
@@ -63,25 +72,19 @@ Status DetectExtremesImpl(std::span<const double> values, double threshold, int3
       const double bend = up * parabola.bend, middle = double(i) + (width - 1) / 2.0;
       if (!(bend <= 0)) ahead = NAN;
       if (!(bend < 0)) continue;
-      double vertex = parabola.vertex, location = (vertex + width - 1) / 2 + double(i);
-      if (vertex >= 1) ahead = middle;
-      if (!(vertex < 1)) continue;
-      if (vertex < -1) {
-        if (std::isnan(ahead)) continue;
-        // That of a flat or lopsided extreme leaps over the middle.
-        vertex = -1;
-        location = (ahead + middle) / 2;
-      }
+
+      const bool isHere = parabola.vertex >= -1 && parabola.vertex < 1;
+      // From one window to the next, that of a flat or lopsided extreme leaps over the middle.
+      const bool hasLeapt = parabola.vertex < -1 && !std::isnan(ahead);
+      if (parabola.vertex >= 1) ahead = middle;
+      if (!isHere && !hasLeapt) continue;
+      const double vertex = hasLeapt ? -1 : parabola.vertex;
+      const double location =
+          hasLeapt ? (ahead + middle) / 2 : (vertex + width - 1) / 2 + double(i);
       ahead = NAN;
 
       const double amplitude = values[i] + fit.ValueAt(vertex, parabola);
-      if (!(up * amplitude > up * threshold)) continue;
-      const ExtremeReport extreme{location, amplitude, 24 * parabola.bend};
-      if (found.empty() || location - found.back().location > 1) {
-        found.push_back(extreme);
-      } else if (std::abs(extreme.secondDerivative) > std::abs(found.back().secondDerivative)) {
-        found.back() = extreme;
-      }
+      if (up * amplitude > up * threshold) Add({location, amplitude, 24 * parabola.bend}, found);
     }
     extremes.Assign(found);
   });

@@ -89,7 +89,7 @@ Widths IsolateSymbolAtQuietZones(Widths widths, NarrowWidths narrow, double modu
 Widths IsolateDataBarLimited(Widths widths, NarrowWidths narrow) {
   // Ink that spreads takes from the narrow spaces what it adds to the bars.
   const double module = std::max(narrow.space, (narrow.bar + narrow.space) / 2);
-  return IsolateSymbolAtQuietZones(widths, {module, module}, 8.5);
+  return IsolateSymbolAtQuietZones(widths, {module, module}, /*modules=*/8.5);
 }
 
 Widths IsolatePharmacode(Widths widths) {
