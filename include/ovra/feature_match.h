@@ -1,51 +1,46 @@
 /* Finding parts by their features: circles, arcs, corners, legs, rectangles, lines and closed
- * curves. It suits parts of plain outline with clear edges, and finds several kinds in one search.
- * A small part is found by its whole outline where its features fail: of 1,980 poses of plates of
- * 20 to 38 pixels none was missed, and 3 came turned. Bent wires and strips are not for it: of
- * 1,200 poses at a width of 2 to 12 pixels 176 were missed, and by ovraMatchPattern4 none. Grooves
- * across a shaft cut its outline into short bars, which are taken now for rectangles and now for
- * legs: of 300 grooved pins and shafts of four kinds, 14 were missed and 21 lay 2 to 13 pixels off
- * along their axis. To sort such parts, search for each kind by ovraMatchPattern4 and keep the best
- * of the matches that overlap: that placed all 300.
+ * curves. It suits parts of plain outline with clear edges, from 20 pixels on, and finds several
+ * kinds in one search.
+ *
+ * Other searches are better for
+ * - bent wires and strips: of 1,200 that were 2 to 12 pixels wide 176 were missed, and by
+ *   ovraMatchPattern4 none.
+ * - grooved pins and shafts: of 300 of four kinds 35 were missed or lay up to 13 pixels off along
+ *   their axis. Search for each kind by ovraMatchPattern4, and keep the best of the matches that
+ *   overlap: that placed them all.
+ * - parts of which more than a fifth is hidden: of 200 hexagons that lacked 20 to 35 percent 150
+ *   were found, and by edge points (ovra/geometric_match.h) 197.
+ * - parts whose turn shows in a small detail alone. Holes of less than 12 pixels are not looked at,
+ *   or of less than 10 in parts of up to 75; a disc's flat or notch of less than 3 may be passed
+ *   over, and an outline that stays within 3 pixels of an ellipse counts as one. Such parts may
+ *   come at a wrong angle with a score of 1000: of 360 eggs 100 did, and by edge points 3.
+ *
+ * What to set:
+ * - For parts of plain outline, OVRA_GEOMETRIC_OCCLUSION with a `maximumOcclusion` of 10. It admits
+ *   the same parts as without, but verifies more of them, which halves those that are missed, in no
+ *   more time. Angle ranges are then less sure where a part is hidden: of those that lacked a fifth
+ *   and lay outside, one in ten was reported at an angle inside.
+ * - On texture and in dense clutter, a `searchFeatureCount` AND a `requiredFeatureCount` of 25. Of
+ *   100 turned cuts of photographs 76 are then found right, instead of 29. Plain parts need the
+ *   defaults.
+ * - Beside a grating, or others that look like the part, a higher `matchCount` than is wanted, to
+ *   choose among the matches, since few candidates are verified for each. Of 41 parts beside a
+ *   grating 8 are lost when one match is asked for, and 2 with ten.
+ * - Ranges with a margin: with rotation or scale switched on, a pose just outside is dropped.
+ * - A mask for the template where pieces of neighbours show. Every curve counts, and those are
+ *   missed in the image as occlusion, of which 10 percent pass while that mode is off.
  *
  * Images are U8. Positions, angles, options and results are those of ovra/geometric_match.h, which
  * also tells what a calibration that is not linear does to a search, but:
  * - A template serves at all angles and scales; nothing of that is learnt.
  * - The subpixel flag raises the refinement of a pose from 3 iterations to `refinementIterations`.
  * - A match's corners are the template's points (0, 0), (width, 0), (width, height), (0, height).
+ * - A part that looks the same in several turns is reported in any of them that the ranges admit.
  * - Contrast may be reversed. The score tells how near the edges that were found lie, and
- *   `occlusion` how many were not found.
- * - With rotation or scale switched on, a pose just outside the ranges is dropped: leave a margin.
- *   A part that looks the same in several turns may be reported in any of them that the ranges
- *   admit. Holes of less than 12 pixels across are not looked at, or of less than 10 in parts of up
- *   to 75. A part whose turn shows in one alone may come half a turn off, at a score of 1000. An
- *   outline that stays within 3 pixels of an ellipse counts as one, so eggs may come half a turn
- *   off: of 360 poses 260 were right, and by edge points 357. A disc's flat or notch of less than 3
- *   pixels may not be met.
- * - With OVRA_GEOMETRIC_OCCLUSION, ovals and plain polygons are found while up to a fifth of their
- *   outline is hidden. Beyond, take edge points: of 200 ovals that lacked 20 to 35 percent they
- *   found 179 and features 68, and of 200 hexagons 197 and 150. Parts outside the angle ranges are
- *   not rejected so surely: of 744 that lacked a fifth, 70 were reported at an angle inside.
- *
- * For parts of plain outline, switch on OVRA_GEOMETRIC_OCCLUSION with a `maximumOcclusion` of 10.
- * It admits the same parts as without, and verifies more of them: of 500 poses of discs with three
- * bars 7 were then not found instead of 14, in no more time.
- *
- * Every curve of the template counts: mask out pieces of neighbours, or they are missed in the
- * image as occlusion, of which 10 percent pass while that mode is off.
- *
- * On texture and in dense clutter, set `searchFeatureCount` AND `requiredFeatureCount` to 25. Of
- * 100 turned cuts of photographs 76 are then found right, instead of 29 by default and 50 with the
- * first alone. Plain parts need the defaults: of 100 (a disc and three bars) those find 97, both at
- * 25 find 89, and the first alone 19.
- *
- * Beside a grating, or others that look like the part, ask for more matches than are wanted and
- * choose among them, since few candidates are verified for each. Of 41 parts beside a grating, 8
- * are lost when one match is asked for, and 2 with ten.
- *
- * In dense clutter wrong poses pass 800: look at `correlationScore` too, or use an edge-point
- * template. A fine grating, whose stripes make half a million pairs of parallel lines, ends a
- * search as out of memory; learning and the feature lists keep the first 130000 or so. */
+ *   `occlusion` how many were not found. In dense clutter wrong poses pass 800: look at
+ *   `correlationScore` too, or take edge points.
+ * - A fine grating, whose stripes make half a million pairs of parallel lines, ends a search as out
+ *   of memory; learning and the feature lists keep the first 130000 or so. */
 #pragma once
 
 #include "ovra/geometric_features.h"

@@ -1,66 +1,56 @@
 /* Finding a part by its edges: turned, scaled, partly hidden or in reversed contrast.
  *
- * Images are U8, I16 or U16. Angles are degrees, counter-clockwise on the screen. A match's
- * position is where the template's point (width / 2.0, height / 2.0) lies, half a pixel right of
- * and below its middle; the corners are laid round that point too. Learn with an origin offset of
- * (-0.5, -0.5) to have the middle itself, as from ovraMatchPattern4.
- *
- * Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
- *
  * Edge points are for parts of 20 pixels and more. For smaller ones use ovraMatchPattern4
  * (ovra/pattern_match.h) with its options 103 = 1 and 104 = 100: of 720 poses of parts 12 pixels
- * long, edge points miss 264 and turn 152 wrongly, and grey values turn 29.
+ * long it turned 29 wrongly, and edge points missed 264 and turned 152.
  *
- * The defaults for edge points are made for speed. TO FIND EVERY PART, SET THESE FIVE:
+ * The defaults are made for speed. TO FIND EVERY PART, SET THESE FIVE:
  *
  *   searchMode 0, duplicateDistance 0, duplicateOverlap -1, candidateFactor 10, resultFactor 10
  *
  * As a list they are {22, 0}, {15, 0}, {18, -1}, {23, 10}, {24, 10}. Give it to
  * ovraMatchGeometricPattern5, or store it with the template for the other searches by
- * ovraSetAdvancedGeometricPatternOptions. Of 3,600 poses of 30 plain parts, each alone on a plain
- * ground:
+ * ovraSetAdvancedGeometricPatternOptions. They take about twice the time. Of 3,600 plain parts,
+ * each alone on a plain ground, they missed none and the defaults 0.1 percent; at 80 to 120 percent
+ * of the size, 0.1 percent lay more than a pixel or degree off, and 2 percent by the defaults. Keep
+ * the two factors with the other three, or repeats of the strongest part fill the lists as soon as
+ * several are wanted. A `subsamplingFactor` of 1 only takes longer.
  *
- *                                  not found   at a wrong turn   over 1 off   time
- *   defaults                       0.1 %       under 0.1 %       0.2 %        1
- *   the five                       none        none              under 0.1 %  2
- *   80 to 120 percent, defaults    0.1 %       0.2 %             2 %          3
- *   80 to 120 percent, the five    none        under 0.1 %       0.1 %        7
- *
- * "Off" is in pixels or degrees. A `subsamplingFactor` of 1 only takes longer. Keep the two factors
- * with the other three, or repeats of the strongest part fill the lists as soon as several are
- * wanted.
- *
- * WHERE A SMALL HOLE TELLS THE TURN, LEARN WITH A `rowStep` AND `columnStep` OF 5. One below 30
- * pixels may lie between the default's seed rows and columns, and is not learnt then.
- *
- * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as
- * a disc with a notch, but not a ring with a long tab. Where a fifth of the edge is hidden, one in
- * three of these parts is still reported. A part up to 5 degrees outside is reported at the end of
- * the range, and so is one in ten up to 9.
+ * What the template is learnt from:
+ * - Every edge in its image counts, also those of neighbouring parts: mask them.
+ * - WHERE A SMALL HOLE TELLS THE TURN, TAKE A `rowStep` AND `columnStep` OF 5. One below 30 pixels
+ *   may lie between the default's seed rows and columns, and is not learnt then.
+ * - Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
  *
  * Where parts touch or hide each other, more matches than there are parts bring wrong ones at
  * scores of over 800. Add {26, 3}, which scores by the edge fit alone: beside 1,728 such parts the
- * five gave 874 wrong matches, and 121 with it.
- *
- * A hidden end of a part may leave its position a pixel off.
- *
- * Under a calibration that is not linear, learn from the picture that ovraCorrectCalibratedImage
- * gives, since the search runs in it. Where the y axis runs up, that picture is upside down, though
- * not for the search: turn the template upright by ovraFlip first, or no part is found. At tilts of
- * 10 and 20 degrees such a template ends 0.1 to 0.3 pixel off, and one cut from the slanted picture
- * 0.4 to 0.6.
- *
- * Under a calibration that is not linear, the corrected image is searched. Angle ranges, or a
- * search without rotation, then limit the angle in the real world. `pixel.angle` is that angle too,
- * plus the one of the axes. At a tilt of 15 degrees it is up to 2 degrees off the match's own pixel
- * corners, and 4 at 25: for the angle in the picture, take it from these. Parts outside the
- * correction region are not found. With OVRA_SCALE_TO_FIT and turned axes, parts are smaller there
- * than their template: at a turn of 45 degrees none of 8 was found.
- *
- * Every edge in a template's image is learnt, also those of neighbouring parts: mask them.
+ * five gave 874 wrong matches, and 121 with it. A hidden end of a part may leave its position a
+ * pixel off.
  *
  * The score stays high wherever the template's edges lie within 10 pixels of any edge. In dense
- * clutter, such as a circuit board, wrong poses pass 800: look at `correlationScore` too. */
+ * clutter, such as a circuit board, wrong poses pass 800: look at `correlationScore` too.
+ *
+ * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as
+ * a disc with a notch, but not a ring with a long tab, nor one in three of those that lack a fifth
+ * of their edge. A part up to 5 degrees outside is reported at the end of the range, and so is one
+ * in ten up to 9.
+ *
+ * Images are U8, I16 or U16. Angles are degrees, counter-clockwise on the screen. A match's
+ * position is where the template's point (width / 2.0, height / 2.0) lies, half a pixel right of
+ * and below its middle; the corners are laid round that point too. Learn with an origin offset of
+ * (-0.5, -0.5) to have the middle itself, as from ovraMatchPattern4.
+ *
+ * Under a calibration that is not linear, the search runs in the picture that
+ * ovraCorrectCalibratedImage gives:
+ * - Learn from that picture, too: at tilts of 10 and 20 degrees such a template ends 0.1 to 0.3
+ *   pixel off, and one cut from the slanted picture 0.4 to 0.6. Where the y axis runs up, the
+ *   picture is upside down, though not for the search: turn the template upright by ovraFlip first,
+ *   or no part is found.
+ * - Angle ranges, or a search without rotation, limit the angle in the real world. `pixel.angle` is
+ *   that angle too, plus the one of the axes. At a tilt of 25 degrees it is up to 4 degrees off the
+ *   match's own pixel corners: for the angle in the picture, take it from these.
+ * - Parts outside the correction region are not found. With OVRA_SCALE_TO_FIT and turned axes,
+ *   parts are smaller there than their template: at a turn of 45 degrees none of 8 was found. */
 #pragma once
 
 #include "ovra/curves.h"
