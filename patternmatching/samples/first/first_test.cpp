@@ -13,7 +13,7 @@ namespace {
 
 const std::vector<PartPose> kTurned = {{60.3, 58.6, 0.4},   {170.7, 62.2, 40.4},
                                        {280.2, 55.5, 93.7}, {62.5, 170.1, 181.3},
-                                       {175, 166.8, 266.6}, {277.6, 172.4, 355.2}};
+                                       {175, 166.8, 264.6}, {277.6, 172.4, 355.2}};
 
 // The angle is read at a whole position: half a pixel on a ring of radius 21 is over a degree.
 constexpr double kRingTolerance = 1.2;
@@ -65,6 +65,15 @@ TEST(FirstGeneration, FindsTurnedPartsOnceAndSelectsThem) {
                     {kTurned[0], kTurned[3], kTurned[5]}, kRingTolerance));
   const Rect_struct lowerLeft{115, 0, 115, 120};
   EXPECT_TRUE(AreAt(Find(tray, pattern, 2, 10, {}, &lowerLeft), {kTurned[3]}, kRingTolerance));
+}
+
+TEST(FirstGeneration, ACopyScoresInFullHoweverItIsTurned) {
+  const TestImage pattern = Learnt(2);
+  for (const double degrees : {90, 180, 270}) {
+    const Matches found = Find(TrayOfParts(101, 101, {{50, 50, degrees}}), pattern, 2);
+    ASSERT_EQ(found.size(), 1u) << degrees;
+    EXPECT_GT(found[0].score, 990) << degrees;
+  }
 }
 
 TEST(FirstGeneration, RefinesAngleAndPositionOnEverySideOfTheCircle) {

@@ -7,6 +7,7 @@
 #include "testing/files.h"
 #include "testing/found_parts.h"
 #include "testing/pattern_templates.h"
+#include "testing/point_checks.h"
 #include "testing/regions.h"
 
 using namespace PatternMatching;
@@ -100,6 +101,22 @@ TEST(SampleMatching, FindsAndRefinesEveryPartOnATray) {
       EXPECT_TRUE(AreAt(refined, {{x, y, degrees}}, 0.1));
       EXPECT_GT(refined.at(0).score, 980);
     }
+  }
+}
+
+TEST(SampleMatching, TurnedCopiesLieOnTheirPixelsWithoutSubpixelSteps) {
+  const TestImage pattern = PartTemplate(61, 61);
+  ThrowIfError(LearnSamples(pattern));
+  MatchPatternOptions_struct options = Query{2}.options();
+  options.subpixel = 0;
+  for (const double degrees : {0, 90, 180, 270}) {
+    const std::vector<PartPose> copy = {{50, 50, degrees}};
+    int32_t count;
+    const Matches found = Taken(
+        ovraMatchPattern2(TrayOfParts(101, 101, copy), pattern, &options, nullptr, nullptr, &count),
+        count);
+    ASSERT_EQ(found.size(), 1u) << degrees;
+    EXPECT_THAT(found[0].position, NearPoint({50, 50}, 0.1f)) << degrees;
   }
 }
 

@@ -8,6 +8,7 @@
 #include "patternmatching/store/template_parts.h"
 #include "platform/services/attachments/extra_info.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/raster.h"
 
 namespace PatternMatching::First {
 namespace {
@@ -111,10 +112,8 @@ void BuildRotatedSampleSets(const ShiftSampleSet& shift, RotationRingSet& set) {
   const PointDouble centre = PixelCentre(set.ring.centre);
   for (int degrees = 0; degrees < kDegrees; ++degrees) {
     const CounterClockwiseTurn turn(degrees * kDecimalRadiansPerDegree);
-    for (int i = 0; i < set.count; ++i) {
-      const auto [x, y] = turn.About(centre, PixelCentre(shift.points[i]));
-      set.points[degrees][i] = {int(x), int(y)};
-    }
+    for (int i = 0; i < set.count; ++i)
+      set.points[degrees][i] = NearestPixel(turn.About(centre, PixelCentre(shift.points[i])));
   }
 }
 

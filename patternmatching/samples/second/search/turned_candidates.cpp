@@ -172,10 +172,12 @@ void RankCandidatesFullSamples(Candidates& candidates, const SampledSearch& sear
   SampleProbe probe(search.pixels());
   for (Candidate& candidate : candidates) {
     const Candidate given = std::exchange(candidate, {});
-    for (int j = -reach; j <= reach; ++j) {
+    // Outwards from the given angle, so that the nearest of equal scores wins.
+    for (int i = 0; i <= 2 * reach; ++i) {
+      const int j = i % 2 ? (i + 1) / 2 : -i / 2;
       const double score = ScoreTurned(probe, tables, {int(given.x), int(given.y)},
                                        NearestIndex(given.angle, step) + j);
-      if (score >= candidate.score)
+      if (score > candidate.score)
         candidate = {given.x, given.y, score, WithinOneTurn(given.angle + j * step)};
     }
   }

@@ -6,6 +6,7 @@
 #include "patternmatching/samples/halton.h"
 #include "platform/kernels/vector_sums.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/regions/raster.h"
 
 namespace PatternMatching {
 namespace {
@@ -116,8 +117,7 @@ class TableFiller {
       points = tables.unturned.points;
       for (Point_struct& point : points) {
         const PointDouble turned = turn.About(pivot, PixelCentre(point));
-        const auto [x, y] = staysInside ? Inside(turned) : turned;
-        point = {int(x), int(y)};
+        point = NearestPixel(staysInside ? Inside(turned) : turned);
       }
       degrees += tables.angleStep();
     }
