@@ -110,6 +110,18 @@ TEST(EdgePoints, AnglesAreExactHoweverThePartLayInItsTemplate) {
   }
 }
 
+TEST(EdgePoints, SubpixelCurvesPlaceAPartAsWellAsOthers) {
+  constexpr CurveOptions kSubpixel{0, 75, 1, 25, 15, 15, 10, 0, /*subpixel=*/1};
+  const TestImage learnt = BracketTemplate();
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, &kSubpixel, nullptr, nullptr, nullptr));
+  for (double angle = 7.3; angle < 360; angle += 50) {
+    const BracketPose pose{{150.3, 140.6}, angle};
+    EXPECT_TRUE(IsAt(EdgePointSearch{.entries = {{22, 0}, {8, 1}}}(SceneOf(pose), learnt), pose,
+                     /*pixels=*/0.12))
+        << angle;
+  }
+}
+
 // At a wrong turn only the hole is missed, and the score is as high.
 TEST(EdgePoints, AHoleTellsWhichWayRoundAPlateLies) {
   struct Plate {

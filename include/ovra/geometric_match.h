@@ -112,8 +112,8 @@ typedef struct GHTAdvancedMatchOptions_struct {
 
 typedef struct GHTAdvancedMatchOptions2_struct {
   GHTAdvancedMatchOptions_struct common;
-  /* [25: 0] up to 1000 that fit a contour template to its contour. 2 take good parts from 0.3 to
-   * 0.08 pixel off, on average, and more change nothing. */
+  /* [25: 0] up to 1000 that fit a contour template to its contour, defects and all; good parts come
+   * no nearer by it. */
   uint32_t contourIterations;
   /* [26: 0] 2k - 1 makes the score the mean of the scores in k, a sum of 1 for edge proximity, 2
    * for edge fit and 4 for correlation; 2k takes the plain score in too. */

@@ -65,6 +65,7 @@ void LearnGHTTemplate(GRImage_struct* image, const GHTLearnOptions& options,
   CurveOptions curveOptions = options.curveOptions;
   const AutoImage spare(OVRA_IMAGE_U8);
   const GRImage_struct* narrow = NarrowForCurves(image, spare, curveOptions);
+  curveOptions.subpixel = false;  // poses are refined from the pixels of the curves
   Learn(narrow, curveOptions, *model);
   GHTExtraInfo::Attach(image, model);
   PMParameters::ResetPMParameters(image);

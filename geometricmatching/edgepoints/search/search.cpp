@@ -134,6 +134,7 @@ GHTMatches MatchGHTTemplate(const GRImage_struct* image, const GRImage_struct* t
   CurveOptions& curveOptions = setup.options.curveOptions;
   TakeTemplateCurveOptions(curveOptions, setup.curveOptionsSetMask,
                            model->learnOptions.curveOptions);
+  curveOptions.subpixel = false;  // poses are refined from the pixels of the curves
   RequireSide(image, 1);
   CheckGHTMatchRanges(*model, setup);
   const AutoImage spare(OVRA_IMAGE_U8);
