@@ -2,11 +2,11 @@
 
 #include <ranges>
 
-#include "gauging/edgesearch/segments.h"
 #include "geometry/points.h"
 #include "operators/statistics/line_profile.h"
 #include "platform/kernels/numbers.h"
 #include "platform/services/regions/angles.h"
+#include "platform/services/regions/raster.h"
 
 namespace {
 
@@ -100,7 +100,8 @@ void ReadMeterImpl(const GRImage_struct* image, PointFloat base, std::span<const
   std::vector<float> likeness;
   ProfileReport profile;
   for (const PointFloat tip : arc) {
-    ThrowIfError(LineProfileImpl(image, {TruncatedPixel(tip), TruncatedPixel(base)}, profile));
+    ThrowIfError(LineProfileImpl(image, {NearestPixel(ToDouble(tip)), NearestPixel(ToDouble(base))},
+                                 profile));
     likeness.push_back(needleMode == OVRA_DARK_NEEDLE ? -profile.mean : profile.mean);
   }
   needleEnd = arc[std::ranges::max_element(likeness) - likeness.begin()];

@@ -26,6 +26,17 @@ TEST(Meter, ReadsAScaleOfThreeQuartersOfATurn) {
   }
 }
 
+TEST(Meter, TheBaseMayLieBetweenPixels) {
+  const PointDouble base{100.9, 100.9};
+  const auto arc = ArcOf(ToFloat(base), {20, 100.9f}, {181.8f, 100.9f});
+  for (const double degrees : {20, 32, 56, 80}) {
+    double reading;
+    PointFloat tip;
+    ASSERT_TRUE(ovraReadMeter(DialImage(200, base, 80, degrees), arc.get(), &reading, &tip));
+    EXPECT_THAT(tip, NearPoint(base + 80.9 * ScreenDirection(degrees), 1.2f)) << degrees;
+  }
+}
+
 TEST(Meter, TwoLinesGiveTheBaseAndAClockwiseArc) {
   const AutoROI lines =
       RegionOf({{OVRA_CONTOUR_LINE, {70, 60, 85, 80}}, {OVRA_CONTOUR_LINE, {120, 100, 110, 100}}});

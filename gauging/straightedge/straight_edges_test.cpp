@@ -23,7 +23,7 @@ TEST(StraightEdge, FindsTiltedEdgesInEveryDirection) {
     uint32_t mode;
     double tolerance, degrees, pixels;
   };
-  const Method methods[] = {{0, 1, 0.05, 0.08},  {1, 1, 0.05, 0.08}, {2, 1, 1.5, 1.2},
+  const Method methods[] = {{0, 1, 0.05, 0.08},  {1, 1, 0.05, 0.08}, {2, 1, 1.5, 0.7},
                             {3, 1, 0.6, 0.15},   {4, 1, 0.6, 0.15},  {3, 0.1, 0.25, 0.15},
                             {4, 0.1, 0.25, 0.15}};
   const AutoROI box = RegionOf({{OVRA_CONTOUR_RECT, {30, 30, 230, 230}}});

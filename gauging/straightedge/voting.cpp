@@ -14,15 +14,16 @@ struct Voters {
     size_t most = 0;
     for (const SearchLineReport& line : rake) most += line.found.edges.size();
     sources.reserve(most), x.reserve(most), y.reserve(most);
+    const auto nearestPixel = [](float at) { return int32_t(std::ceil(at - 0.5f)); };
     for (const SearchLineReport& line : rake) {
       for (const EdgeInfo& edge : std::span(line.found.edges)) {
         const PointFloat point = plane.PointOf(edge);
         const float distance = std::abs(point.x) + std::abs(point.y);
         if (!(distance < kFarthest) || !ReachesSignalToNoise(edge, minSNR)) continue;
         sources.push_back({&edge, line.found.conversionOk});
-        x.push_back(int32_t(point.x));
-        y.push_back(int32_t(point.y));
-        reach = std::max(reach, int(distance) + 1);
+        x.push_back(nearestPixel(point.x));
+        y.push_back(nearestPixel(point.y));
+        reach = std::max(reach, std::abs(x.back()) + std::abs(y.back()));
       }
     }
   }
