@@ -24,15 +24,16 @@ using Bins = std::vector<ProjectionBin>;
 // At a wrong angle an edge is smeared over the offset between the two ends of the band, where it
 // leaves weaker edges of its polarity. Beyond the edge's own reach these are faint: what is
 // stronger there is another edge.
-void SuppressShadowCandidates(Bins& bins, double kernelSize, double extent) {
+void SuppressShadowCandidates(Bins& bins, double kernelSize, double extent, double bitDepth) {
   constexpr double kUnevenness = 3;  // of the smear: its strongest place against an even one
   std::vector<uint8_t> cleared(bins.size());
   for (size_t p = 0; p < bins.size(); ++p) {
     if (cleared[p]) continue;
     const ProjectionBin& source = bins[p];
     const double strength = source.edge.strength;
-    // A rule of thumb, in pixels: strong edges leave their smear farther away.
-    const double reach = std::max(kernelSize, std::sqrt(std::max(strength - kernelSize, 0.0)));
+    // A rule of thumb, in pixels by levels of 8 bits: strong edges leave their smear farther away.
+    const double levels = strength * std::exp2(8 - bitDepth);
+    const double reach = std::max(kernelSize, std::sqrt(std::max(levels - kernelSize, 0.0)));
     for (size_t q = 0; q < bins.size(); ++q) {
       const ProjectionBin& other = bins[q];
       const double cosine = std::abs(Dot(source.along, other.along));
@@ -84,7 +85,8 @@ class Projection {
     SetUpBand();
     AngledSearch angled(image_, roi_, band_, search_);
     Bins bins = ScanAngles();
-    SuppressShadowCandidates(bins, band_.kernelSize, frame_.extent);
+    SuppressShadowCandidates(bins, band_.kernelSize, frame_.extent,
+                             std::max(BitDepthOf(image_), 8u));
     if (options_.angleTolerance < 1) RefineAngles(angled, bins);
     ConvertsEachPoint(band_.calibration)
         ? ThinBins(bins, &EdgeInfo::realWorldPosition, band_.kernelSize * 0.5 / pixelsPerUnit_)

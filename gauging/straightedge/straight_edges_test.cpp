@@ -172,6 +172,30 @@ TEST(StraightEdge, AFaintEdgeBeforeALeaningOneIsNoSmear) {
   }
 }
 
+TEST(StraightEdge, DeepImagesLoseNoLinesBesideStrongerOnes) {
+  const PointDouble through[] = {{40, 60}, {75, 60}, {110, 60}};
+  for (const uint32_t depth : {8, 12, 16}) {
+    const TestImage image = GeneratedImage<PixelU16>(150, 120, [&](int x, int y) {
+      double level = 20;
+      for (int i = 0; i < 3; ++i) {
+        const double inside = HalfPlaneDepth(through[i], i)(PixelCentre({x, y}));
+        level += (60 + 20 * i) * std::clamp(std::min(inside, 15 - inside) + 0.5, 0., 1.);
+      }
+      return uint16_t(std::ldexp(level, int(depth) - 8));
+    });
+    ASSERT_EQ(SetBitDepth(image, depth), kSuccess);
+    EdgeOptions rising = kDefaultEdgeOptions;
+    rising.polarity = OVRA_POLARITY_RISING;
+    rising.minThreshold = std::ldexp(10.f, int(depth) - 8);
+    const StraightEdgeOptions options = OptionsOf(OVRA_PROJECT_STRONGEST, 3);
+    const auto report = Owned(ovraStraightEdge(
+        image, RegionOf({{OVRA_CONTOUR_RECT, {10, 10, 140, 110}}}), 0, &rising, &options));
+    ASSERT_EQ(report->numStraightEdges, 3u) << depth;
+    for (int i = 0; i < 3; ++i)
+      EXPECT_NEAR(MiddleOf(report->straightEdges[i]).x, through[i].x, 1) << depth;
+  }
+}
+
 TEST(StraightEdge, ScoresFollowTheBitDepth) {
   const TestImage image =
       GeneratedImage<PixelU16>(40, 40, [](int x, int) { return x < 20 ? 0 : 819; });
