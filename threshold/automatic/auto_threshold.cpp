@@ -1,6 +1,7 @@
 #include "threshold/automatic/auto_threshold.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <optional>
 
@@ -54,7 +55,7 @@ int32_t ThresholdOf16Bits(const HistogramReport& fine, int levelCount, uint32_t 
     return int(fine.min) + (valueCount * split + kCoarseBins / 2) / kCoarseBins;
 
   const auto edgeOf = [&](int level) {
-    return int32_t(float(valueCount) / float(levelCount) * float(level) + fine.min);
+    return int32_t(std::floor(float(valueCount) / float(levelCount) * float(level) + fine.min));
   };
   if (levelCount < kCoarseBins) return edgeOf(levelCount * split / kCoarseBins);
   // Among many values the last one of the lower class hardly counts, unless a few stray pixels

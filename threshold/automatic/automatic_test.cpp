@@ -131,6 +131,21 @@ TEST(AutoThreshold, AStrayPixelMovesNoLevel) {
   }
 }
 
+TEST(AutoThreshold, NegativeValuesArePartedLikePositiveOnes) {
+  const auto binarised = [](int offset, uint32_t method, bool dark) {
+    const TestImage result(OVRA_IMAGE_I16);
+    Binarise(
+        result,
+        GeneratedImage<PixelI16>(64, 48, [=](int x, int y) { return offset + 251 * (x * y % 19); }),
+        method, dark);
+    return AllPixels<PixelI16>(result);
+  };
+  for (uint32_t method = 0; method < 5; ++method) {
+    for (const bool dark : {false, true})
+      EXPECT_EQ(binarised(-7000, method, dark), binarised(0, method, dark)) << method << dark;
+  }
+}
+
 TEST(AutoThreshold, ACameraFrameMayUseAllItsBits) {
   for (const uint32_t depth : {9, 12, 14, 15}) {
     const int full = (1 << depth) - 1;
