@@ -266,6 +266,12 @@ TEST(Detection, KeepsToARotatedRectangle) {
       furthest = std::max<double>(furthest, std::abs(p.x - 50) + std::abs(p.y - 50));
     EXPECT_NEAR(furthest, 25 * std::sqrt(2), 2.5);
   }
+  const AutoROI upright = RegionOf({{OVRA_CONTOUR_RECT, {25, 25, 75, 75}}});
+  for (const int angle : {0, 90000, 180000, 270000, 360000}) {
+    const AutoROI turned = RegionOf({{OVRA_CONTOUR_ROTATED_RECT, {25, 25, 75, 75, angle}}});
+    EXPECT_EQ(Fast(image, 20, false, turned), Fast(image, 20, false, upright)) << angle;
+    EXPECT_EQ(Tensor(image, {0, 3, 0}, 0, turned), Tensor(image, {0, 3, 0}, 0, upright)) << angle;
+  }
 }
 
 TEST(Detection, OddRegionsImagesAndOptions) {

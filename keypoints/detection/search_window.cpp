@@ -3,6 +3,7 @@
 #include "frame/parallel.h"
 #include "frame/regions/roi_regions.h"
 #include "geometry/points.h"
+#include "platform/services/regions/raster.h"
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_shapes.h"
 
@@ -16,8 +17,9 @@ RectBounds ExtentsOf(const ROI_struct* roi) {
   ThrowUnless(roi->first->kind == OVRA_CONTOUR_ROTATED_RECT && words.size() >= kRotatedRectWords,
               kBadRegion);
   const ROIRotatedGeometry box = ConvertToROIRotatedRectangle(ROIRotatedRectOf(words.data()));
-  return {Saturate<int32_t>(box.left), Saturate<int32_t>(box.top), Saturate<int32_t>(box.right),
-          Saturate<int32_t>(box.bottom)};
+  // After a quarter turn, the sides miss whole coordinates by a rounding error.
+  const auto whole = [](double side) { return Saturate<int32_t>(side + kEdgeTolerance); };
+  return {whole(box.left), whole(box.top), whole(box.right), whole(box.bottom)};
 }
 
 }  // namespace
