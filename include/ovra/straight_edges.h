@@ -16,11 +16,12 @@ typedef enum StraightEdgeMode_enum {
   /* One line, fitted to one edge from each line of a rake: the most exact. */
   OVRA_FIT_FIRST_EDGES = 0,
   OVRA_FIT_STRONGEST_EDGES = 1,
-  /* The lines that most edges of a rake vote for, good to a pixel or two; it copes with clutter. An
-   * `angleTolerance` of 1 suits edges of up to some 400 pixels: a clean one of 960 is found in half
-   * of the pictures, and always with 0.25. When more lines are wanted than there are, up to one
-   * search in three adds a false one, which crosses the real one at some 3 degrees or less. One in
-   * 200 takes such a line for a weaker one that is there. */
+  /* The lines that most edges of a rake vote for, good to half a pixel in the middle and one or
+   * two at the ends; it copes with clutter. An `angleTolerance` of 1 suits edges of up to some 400
+   * pixels: a clean one of 960 is found in half of the pictures, and always with 0.25. When more
+   * lines are wanted than there are, up to one search in three adds a false one, which crosses the
+   * real one at some 3 degrees or less. One in 200 takes such a line for a weaker one that is
+   * there. */
   OVRA_VOTE = 2,
   /* The region is summed along each angle, whatever the width and the column processing of the
    * edge options; it copes with noise. The first lines in the direction, or the strongest. The
