@@ -44,9 +44,9 @@ OVRA_API SetupData_struct* ovraContourSetupMatchPattern(
     uint32_t useLearnCurveParameters, const MatchRangeEntry* ranges, uint32_t rangeCount);
 /* Applies match options. To find the master in every part, set the five of ovra/geometric_match.h
  * and learn with id 13 at 1: without, 5 of 86 parts are judged wrong. Leave id 25 at 0: above it
- * the master is fitted to the defects too, and a burr of 5.4 pixels reads half a pixel less. The
- * record is one of ovraContourSetupMatchPattern, or zeros: its `data` is then the caller's to
- * release. */
+ * the master is fitted to the defects too, and a burr of 5.4 pixels reads half a pixel less. Learn
+ * templates from older files anew: good parts then lie half as far from their master. The record is
+ * one of ovraContourSetupMatchPattern, or zeros: its `data` is then the caller's to release. */
 OVRA_API int ovraContourAdvancedSetupMatchPattern(SetupData_struct* matchSetup,
                                                   const AdvancedSetupDataOption_struct* options,
                                                   uint32_t optionCount);
