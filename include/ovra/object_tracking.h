@@ -7,8 +7,8 @@
  * follows its centre with a window of fixed size; extended mean shift also follows its length,
  * breadth and angle.
  *
- * Centres are whole pixels. A step is rounded twice, and an offset that is learnt with the object
- * takes the excess back, so a centre may stay a pixel or two beside the true one.
+ * Centres are whole pixels: that of an object with an even number of columns or rows lies half a
+ * pixel to the right or below.
  *
  * Calls on one session take turns; different sessions work side by side. */
 #pragma once

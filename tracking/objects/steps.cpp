@@ -43,9 +43,11 @@ class Candidate {
   std::optional<HistogramModel> histogram_;
 };
 
-// A search rounds by adding this half twice; the object's offset takes the excess back.
-double HalfFurther(double value) { return value >= 0 ? value + 0.5 : value - 0.5; }
-double RoundedTwice(double value) { return std::trunc(HalfFurther(HalfFurther(value))); }
+// From where the pixels have their mean now to where they had it when the object was learnt. The
+// offset is that mean, half a pixel farther out and with the opposite sign.
+double StepTo(double mean, double offset) {
+  return std::round(mean + offset - std::copysign(0.5, offset));
+}
 
 // None when the object is lost.
 std::optional<Point_struct> SearchMeanShift(const SearchArea& area, Candidate& candidate,
@@ -57,13 +59,13 @@ std::optional<Point_struct> SearchMeanShift(const SearchArea& area, Candidate& c
     const WeightedMoments moments = candidate.At(centre).Moments(weights, centre);
     if (!moments.HasWeight()) return {};
     const PointDouble mean = moments.Mean();
-    const PointDouble next{centre.x + std::trunc(RoundedTwice(mean.x) + object.offset.x),
-                           centre.y + std::trunc(RoundedTwice(mean.y) + object.offset.y)};
+    const PointDouble next{centre.x + StepTo(mean.x, object.offset.x),
+                           centre.y + StepTo(mean.y, object.offset.y)};
     if (!area.Holds(next)) return {};
 
     const float similarity =
         HistogramSimilarity<float>(object.model, candidate.HistogramAt(centre));
-    const double shift = PointLength({HalfFurther(mean.x), HalfFurther(mean.y)});
+    const double shift = PointLength(mean);
     if ((previous > similarity && shift > kLongStep) || next == PixelCentre(centre)) break;
     centre = RoundedPixel(next), previous = similarity;
   }
@@ -80,16 +82,13 @@ ExtendedSearch SearchExtended(const SearchArea& area, Candidate& candidate,
                               const TrackedObjectRecord& object, Point_struct start,
                               int iterations) {
   const std::vector<double> weights = EntryWeights(object.model, AtThreshold::kDropped);
-  const auto stepped = [](int from, double mean, double offset, int origin) {
-    return origin + std::trunc(RoundedTwice(from - origin + mean) + offset);
-  };
   ExtendedSearch search{.centre = start, .lastStart = start, .moments = {}};
   for (float previous = 0; iterations-- > 0;) {
     const Point_struct from = search.lastStart = search.centre;
     search.moments = candidate.At(from).Moments(weights, from);
     const PointDouble mean = search.moments->Mean();
-    const PointDouble next{stepped(from.x, mean.x, object.offset.x, area.bounds.left),
-                           stepped(from.y, mean.y, object.offset.y, area.bounds.top)};
+    const PointDouble next{from.x + StepTo(mean.x, object.offset.x),
+                           from.y + StepTo(mean.y, object.offset.y)};
     search.lost = !search.moments->HasWeight() || !area.Holds(next);
     if (search.lost) break;
 

@@ -63,6 +63,23 @@ TEST_P(BothTrackers, FollowAPieceAndFindItAgainAfterItWasHidden) {
   });
 }
 
+// The middle of an even number of columns lies between two pixels.
+TEST_P(BothTrackers, LieOnThePieceWhateverItsSize) {
+  for (const int size : {30, 31}) {
+    const auto frame = [&](int left, int top) {
+      return GeneratedImage<PixelU8>(160, 160, [&](int x, int y) {
+        return x >= left && x < left + size && y >= top && y < top + size ? 200 : 60;
+      });
+    };
+    TestTracker session(own);
+    ASSERT_EQ(session.Add(frame(60, 60), {60, 60, size, size, 0}), kSuccess);
+    for (const auto& [left, top] : {std::pair(60, 60), {65, 57}, {58, 63}, {58, 63}}) {
+      const PointDouble middle = PixelCentre({left, top}) + PixelCentre({size - 1, size - 1}) / 2;
+      EXPECT_LE(Miss(session.Step(frame(left, top))[0], middle), 0.8) << size << ' ' << left;
+    }
+  }
+}
+
 TEST(ObjectTracking, ExtendedTrackerFollowsTurnGrowthAndAJerkThroughLevel) {
   TestTracker tracker(kExtended);
   FilmEllipse ellipse{{100, 80}, 70, 26, 5};
