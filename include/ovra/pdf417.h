@@ -2,9 +2,10 @@
  * wide; ovra/codes_2d.h describes the region and the reports. Give modules 3 pixels or more: below,
  * up to one codeword in 100 is misread, and a third of the flawless symbols with 24 columns and
  * level 1 are missed. ECIs and the control block of a macro symbol are left out of the data. Two
- * check codewords are kept for telling a wrong read, so level 0 corrects nothing. The corners lie a
- * few pixels outside the symbol and follow the picture, not the symbol's own top. In one clean
- * symbol in fifty, and where a blot cuts one in two, they hold only the part that was read. */
+ * check codewords are kept for telling a wrong read, so level 0 corrects nothing. The corners
+ * lie some 4 pixels beyond the symbol's ends and 2 within its top and bottom, each up to 10 off,
+ * and follow the picture, not the symbol's own top. In one clean symbol in fifty, and where a
+ * blot cuts one in two, they hold only the part that was read. */
 #pragma once
 
 #include "ovra/codes_2d.h"
