@@ -125,7 +125,8 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
     // but not three times as much.
     const bool takesTable =
         !settings_.rejectBorder && inkUpTo(bounds.threshold) > 3 * inkUpTo(share);
-    // They also take a little ink for outliers, and then part the paper's own levels.
+    // They also part the paper's own levels where the light falls, or where they take a little ink
+    // for outliers.
     if (takesTable || LiesInPaper(bounds.threshold, histogram, dark_)) {
       return {dark_ ? std::min(bounds.threshold, share) : std::max(bounds.threshold, share),
               std::nullopt};
