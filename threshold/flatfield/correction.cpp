@@ -61,11 +61,11 @@ void CorrectPixels(const GRImage_struct* source, const GRImage_struct* offsets,
                     RowsWithin<PixelU8>(region.shape(), bounds));
 }
 
-// `offsets` is null or has the table's size. `keep` is called when nothing can fail any more but
-// for itself, before the first pixel is written.
+// `offsets` is null or has the table's size. `updateStored`, which stores or drops a table, is
+// called when nothing else can fail any more, before the first pixel is written.
 void Correct(const GRImage_struct* source, const GRImage_struct* offsets,
              const GRImage_struct* table, bool byRow, const FlatFieldRegion& region,
-             GRImage_struct* destination, FunctionRef<void()> keep) {
+             GRImage_struct* destination, FunctionRef<void()> updateStored) {
   ThrowUnless(byRow ? table->width == source->width : SameSize(table, source), kSizesDiffer);
   ThrowUnless(!offsets || offsets->type == source->type, kTypesDiffer);
   std::optional<AutoGRImage> spare;
@@ -73,7 +73,7 @@ void Correct(const GRImage_struct* source, const GRImage_struct* offsets,
                     : spare.emplace(source->type, source->width, 1).get();
   PrepareDestination(source, destination);
   BeginPixelWrite(destination);  // which needs memory for a destination that has a template
-  keep();
+  updateStored();
   if (!region.IsWholeImage()) ThrowIfError(CopyImagePixels(source, destination));
   ForIntegerType(source->type, [&]<class P>(P) {
     CorrectPixels<P>(source, offsets, table, region, destination);

@@ -85,7 +85,8 @@ class ImageAttachments {
   void Inspect(FunctionRef<void(const AttachedData&)> body) const;
   void Edit(FunctionRef<void(AttachedData&)> body);
   // Within Edit, before an object is attached or the overlay grows: if the call that holds the
-  // image for writing runs out of memory, that is taken back.
+  // image for writing runs out of memory, that is taken back. A call that also takes groups out of
+  // the overlay needs KeepOriginal.
   void NoteEarlier(const AttachedData& data);
   bool HasData() const { return data_.load(std::memory_order_acquire) != nullptr; }
   // Whether the original has anything that was learnt from the pixels.
