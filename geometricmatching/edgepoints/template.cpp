@@ -123,14 +123,6 @@ void GHTTemplateLevel::Exchange(PropertyExchange& exchange) {
                IsNear(centreRemainder.y));
 }
 
-void ImageTemplateModelGHTData::FindMiddle() {
-  std::vector<PointDouble> points;
-  for (const PolarPoint& point : polarEdgePoints) points.push_back(point.Vector());
-  middle = MiddleOfCircleRound(points);
-  pointsFromMiddle.clear();
-  for (const PointDouble point : points) pointsFromMiddle.push_back(PolarPoint::Of(point - middle));
-}
-
 void ImageTemplateModelGHTData::Exchange(PropertyExchange& exchange) {
   const PropertyExchangeVersionScope scope(exchange, formatVersion, kDataTooNew);
   ExchangeOptions(exchange, learnOptions);
@@ -146,7 +138,10 @@ void ImageTemplateModelGHTData::Exchange(PropertyExchange& exchange) {
     ThrowIfError(DoImagePropertyExchange(weightImage, exchange));
     exchange(startFactors);
   }
-  if (exchange.IsLoading()) CheckLoaded(*this), FindMiddle();
+  if (exchange.IsLoading()) {
+    CheckLoaded(*this);
+    aboutMiddle = PointsAboutMiddle::Of(polarEdgePoints);
+  }
 }
 
 }  // namespace GHT

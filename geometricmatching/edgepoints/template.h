@@ -7,6 +7,7 @@
 #include "COMSupport/px_extra_info.h"
 #include "frame/objects/image_holder.h"
 #include "geometricmatching/scoring/pose_scores.h"
+#include "geometricmatching/scoring/turn_counts.h"
 #include "geometricmatching/setup/options.h"
 
 // GHT: the generalised Hough transform, in which edge points vote for the place of a part.
@@ -85,15 +86,12 @@ struct ImageTemplateModelGHTData {
   std::vector<CoverageCurve> edgeModels;
   std::vector<PolarPoint> polarEdgePoints;
   std::vector<uint32_t> edgeDirections;
-  PointDouble middle{};  // of the edge points, from the reference point
-  std::vector<PolarPoint> pointsFromMiddle;
+  PointsAboutMiddle aboutMiddle;                           // the polar edge points; not stored
   std::vector<GHTTemplateLevel> pyramidLevels;             // by falling factor, down to 1
   int32_t subsamplingFactor = 0;                           // below 1: `startFactors` hold
   std::array<int32_t, kTableCount> startFactors{4, 2, 2};  // for one, two and three tables
   int32_t formatVersion = kFormatWithStartFactors;
 
-  // Once the edge points are known; they are not stored.
-  void FindMiddle();
   void Exchange(PropertyExchange& exchange);
 };
 

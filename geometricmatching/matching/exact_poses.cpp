@@ -22,12 +22,13 @@ class Refinement {
     // Discs turn about the middle of their circle. On other parts a circle may be just a mark.
     constexpr double kSameMiddle = 3;  // pixels
     const auto& round = state_.model.roundPart;
-    const bool isDisc = round && PointLength(round->exact.middle - edge_.middle) <= kSameMiddle;
-    const PointDouble middle = isDisc ? round->exact.middle : edge_.middle;
-    const std::span<const PolarPoint> points = isDisc ? round->exact.points : edge_.fromMiddle;
+    const PointsAboutMiddle& whole = edge_.aboutMiddle;
+    const bool isDisc = round && PointLength(round->exact.middle - whole.middle) <= kSameMiddle;
+    const PointsAboutMiddle& part = isDisc ? round->exact : whole;
     ForEachInParallel(finalists, Work(), [&](Finalist& finalist) {
-      if (finalist.shown >= kLeastShown) SeekBetterTurns(middle, points, finalist);
+      if (finalist.shown >= kLeastShown) SeekBetterTurns(part, finalist);
     });
+    std::erase_if(finalists, &Finalist::isOutside);
   }
 
  private:
@@ -101,8 +102,8 @@ class Refinement {
     const double fit = part.FitOf(finalist.match, edges_);
     if (fit >= kGoodFit) return;
     GeometricMatch turned = finalist.match;
-    finalist.isOutside = !TurnAbout(Placement(turned)(part.middle), part.middle, part.points,
-                                    edges_, state_.options, turned);
+    finalist.isOutside =
+        !TurnAbout(Placement(turned)(part.middle), part, edges_, state_.options, turned);
     if (finalist.isOutside || part.FitOf(turned, edges_) < fit + kLeastGain) return;
     finalist.match = turned, finalist.shown = Refine(finalist.match);
   }
@@ -110,13 +111,12 @@ class Refinement {
   // A gear that lacks a tooth, or a plate with a keyway, agrees with its own turns in most features
   // and most of its edge. What hides a disc moves its circle, and may look like its notch from
   // there. One turn may lead to a better place, and so to the next.
-  void SeekBetterTurns(PointDouble middle, std::span<const PolarPoint> points,
-                       Finalist& finalist) const {
+  void SeekBetterTurns(const PointsAboutMiddle& part, Finalist& finalist) const {
     constexpr int kMostTurns = 3;
     for (int i = 0; i < kMostTurns && !IsComplete(finalist); ++i) {
       GeometricMatch turned = finalist.match;
       finalist.isOutside =
-          !TurnAbout(Placement(turned)(middle), middle, points, edges_, state_.options, turned);
+          !TurnAbout(Placement(turned)(part.middle), part, edges_, state_.options, turned);
       if (finalist.isOutside) return;
       const double shown = Refine(turned);
       const double before = IsInside(finalist) ? finalist.shown : 0;

@@ -8,13 +8,18 @@
 namespace GeometricMatching {
 namespace {
 
+bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
+  return match.score >= options.minScore && IsTurnAdmitted(options, -ToRadians(match.angle)) &&
+         IsScaleAdmitted(options, match) && IsOcclusionAdmitted(options, match);
+}
+
+// Those that the options do not admit go.
 void RefineAndScore(const MatchState& state, const TargetModelData& target,
                     std::span<const Finalist> candidates, std::vector<Finalist>& finalists) {
   constexpr size_t kWorkOfAPoint = 1'000;
   if (finalists.empty()) return;
   if (!state.options.options.refinementDisabled)
     FindExactPoses(state, target, candidates, finalists);
-  std::erase_if(finalists, &Finalist::isOutside);
   const ImageTemplateModelData& data = *state.model.data;
   const CoverageScorer scorer(target.EdgeImage(), data.finalScoreData);
   ForEachInParallel(finalists, kWorkOfAPoint * data.curveSignature.size(), [&](Finalist& finalist) {
@@ -23,11 +28,7 @@ void RefineAndScore(const MatchState& state, const TargetModelData& target,
     if (!scorer.Score(match, MostAdmittedOcclusion(state.options))) match.occlusion = 100;
     match.score = std::max(match.score, verifiedScore);
   });
-}
-
-bool IsAdmitted(const MatchOptions& options, const GeometricMatch& match) {
-  return match.score >= options.minScore && IsTurnAdmitted(options, -ToRadians(match.angle)) &&
-         IsScaleAdmitted(options, match) && IsOcclusionAdmitted(options, match);
+  std::erase_if(finalists, [&](const Finalist& f) { return !IsAdmitted(state.options, f.match); });
 }
 
 // By the outlines in the image, where the features have given too few matches.
@@ -43,8 +44,7 @@ void AddSmallParts(const MatchState& state, const TargetModelData& target,
     more.push_back({match, /*leaf=*/nullptr});
   RefineAndScore(state, target, /*candidates=*/{}, more);
   for (Finalist& finalist : more) {
-    if (finalist.shown < kLeastShown || !IsAdmitted(state.options, finalist.match) ||
-        part.FitOf(finalist.match, target.EdgePoints()) < kLeastFit)
+    if (finalist.shown < kLeastShown || part.FitOf(finalist.match, target.EdgePoints()) < kLeastFit)
       continue;
     SetCorners(finalist.match, state.model.data->templateSize);
     finalists.push_back(finalist);
@@ -92,7 +92,6 @@ FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& t
   const std::vector<Finalist> candidates = CandidateMatches(state, target, verified);
   std::vector<Finalist> finalists = DistinctMatches(state, candidates);
   RefineAndScore(state, target, candidates, finalists);
-  std::erase_if(finalists, [&](const Finalist& f) { return !IsAdmitted(state.options, f.match); });
   if (state.model.smallPart && !state.options.options.refinementDisabled &&
       finalists.size() < size_t(state.options.matchCount))
     AddSmallParts(state, target, finalists);

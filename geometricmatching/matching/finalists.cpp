@@ -30,9 +30,7 @@ void SortByScoreAndEdge(const ImageTemplateModelData& data, const TargetModelDat
   if (finalists.size() < 2) return;
   const CoverageScorer scorer(target.EdgeImage(), data.finalScoreData);
   ForEachInParallel(finalists, kWorkOfAPoint * data.curveSignature.size(), [&](Finalist& finalist) {
-    GeometricMatch seen = finalist.match;
-    scorer.Score(seen);
-    finalist.match.edgeFitScore = seen.edgeFitScore;
+    finalist.match.edgeFitScore = scorer.EdgeFitScore(finalist.match);
   });
   std::ranges::stable_sort(finalists, std::greater(), ScoreOfWholeEdge);
 }
@@ -47,8 +45,8 @@ void TurnRoundParts(const MatchState& state, const TargetModelData& target,
   ForEachInParallel(finalists, kWorkOfATurn, [&](Finalist& finalist) {
     const HypothesisNode* circle = part.CircleIn(finalist.leaf);
     if (!circle) return;
-    finalist.isOutside = !TurnAbout(circle->target->location, part.rough.middle, part.rough.points,
-                                    edges, state.options, finalist.match);
+    finalist.isOutside =
+        !TurnAbout(circle->target->location, part.rough, edges, state.options, finalist.match);
     SetCorners(finalist.match, state.model.data->templateSize);
   });
   std::erase_if(finalists, &Finalist::isOutside);

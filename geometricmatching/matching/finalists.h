@@ -30,8 +30,9 @@ std::vector<Finalist> CandidateMatches(const MatchState& state, const TargetMode
 // Of those that share features or a place the first stays.
 std::vector<Finalist> DistinctMatches(const MatchState& state, std::vector<Finalist> finalists);
 
-// Finds the exact poses of `finalists`, the distinct ones of the candidates. What hides a part may
-// have made the choice a wrong one; then it chooses anew. Without candidates it does not.
+// Finds the exact poses of `finalists`, the distinct ones of the candidates, and drops those
+// outside the ranges. What hides a part may have made the choice a wrong one; then it chooses anew.
+// Without candidates it does not.
 void FindExactPoses(const MatchState& state, const TargetModelData& target,
                     std::span<const Finalist> candidates, std::vector<Finalist>& finalists);
 

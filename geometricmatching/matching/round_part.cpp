@@ -22,10 +22,10 @@ CircleModel ExactCircle(CircleModel circle, const ImageTemplateModelData& data) 
   return circle;
 }
 
-RoundPart::Marks MarksAbout(PointDouble middle, std::span<const CircleModel> circles,
-                            const ImageTemplateModelData& data) {
+PointsAboutMiddle MarksAbout(PointDouble middle, std::span<const CircleModel> circles,
+                             const ImageTemplateModelData& data) {
   constexpr double kTolerance = 1.5;  // pixels
-  RoundPart::Marks marks{middle, {}};
+  PointsAboutMiddle marks{middle, {}};
   for (const CoverageCurve& curve : data.finalScoreData) {
     for (const PolarPoint point : curve.points) {
       const PolarPoint arm = PolarPoint::Of(curve.centroid.Vector() + point.Vector() - middle);

@@ -5,19 +5,16 @@
 
 #include "geometricmatching/matching/hypothesis_heap.h"
 #include "geometricmatching/matching/template_data.h"
+#include "geometricmatching/scoring/turn_counts.h"
 
 namespace GeometricMatching {
 
 struct RoundPart {
-  struct Marks {
-    PointDouble middle;              // from the reference point
-    std::vector<PolarPoint> points;  // the edge's that lie on none of the circles, from the middle
-  };
-
   std::vector<size_t> circles;  // about that middle, among the sorted features; also long arcs
-  // A mark draws the middle of a circle feature to or from itself, in the image as in the template.
-  // So one goes with the middle of a feature, and the other with that of an exact pose.
-  Marks rough, exact;
+  // The edge points that lie on none of the circles. They draw the middle of a circle feature to or
+  // from themselves, in the image as in the template. So `rough` goes with the middle of a feature,
+  // and `exact` with that of an exact pose.
+  PointsAboutMiddle rough, exact;
 
   // The last one in a chain of hypotheses that has such a circle, or null.
   const HypothesisNode* CircleIn(const HypothesisNode* leaf) const;

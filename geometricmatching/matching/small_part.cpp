@@ -34,7 +34,7 @@ std::optional<SmallPart> SmallPartOf(const ImageTemplateModelData& data) {
     return std::nullopt;
 
   const ClosedCurveFeature outline(*longest);
-  SmallPart part{outline.size, outline.location - data.templateSize / 2, {}};
+  SmallPart part{{outline.location - data.templateSize / 2, {}}, outline.size};
   for (const PolarPoint point : data.curveSignature)
     part.points.push_back(PolarPoint::Of(point.Vector() - part.middle));
   // Small holes are not in there. Open pieces mostly run beside the outline, as its echo.
@@ -85,7 +85,7 @@ Matches PlaceOnOutlines(const SmallPart& part, std::span<const PointDouble> foun
 
   const EdgePointIndex& edges = target.EdgePoints();
   ForEachInParallel(places, kWorkOfAPlace, [&](Place& place) {
-    place.fits = TurnAbout(place.middle, part.middle, part.points, edges, options, place.match) &&
+    place.fits = TurnAbout(place.middle, part, edges, options, place.match) &&
                  part.FitOf(place.match, edges) >= kLeastRoughFit;
   });
   Matches matches;

@@ -4,15 +4,15 @@
 
 #include "geometricmatching/matching/target_model.h"
 #include "geometricmatching/matching/template_data.h"
+#include "geometricmatching/scoring/turn_counts.h"
 
 namespace GeometricMatching {
 
-struct SmallPart {
-  double size;                     // of the outline, as in ClosedCurveFeature
-  PointDouble middle;              // of the outline, from the reference point
-  std::vector<PolarPoint> points;  // of all edges, also of small holes, from that middle
+// The points of all edges, also of small holes, about the middle of the outline.
+struct SmallPart : PointsAboutMiddle {
+  double size = 0;  // of the outline, as in ClosedCurveFeature
 
-  // How closely these meet the image's edges, from 0 to 1. Whole parts reach 0.88.
+  // How closely the points meet the image's edges, from 0 to 1. Whole parts reach 0.88.
   double FitOf(const GeometricMatch& match, const EdgePointIndex& edges) const;
 };
 

@@ -2,7 +2,6 @@
 
 #include "geometricmatching/features/linear/linear_extraction.h"
 #include "geometricmatching/scoring/pose_refinement.h"
-#include "geometricmatching/scoring/turn_counts.h"
 
 namespace GeometricMatching {
 namespace {
@@ -50,13 +49,10 @@ VerificationList OrderFeaturesForVerification(const ImageTemplateModelData& data
 
 }  // namespace
 
-TemplateEdge::TemplateEdge(std::span<const PolarPoint> signature) {
-  std::vector<PointDouble> places;
-  for (const PolarPoint point : signature) places.push_back(point.Vector());
-  for (const PointDouble place : places) points.push_back({place, 0});
+TemplateEdge::TemplateEdge(std::span<const PolarPoint> signature)
+    : aboutMiddle(PointsAboutMiddle::Of(signature)) {
+  for (const PolarPoint point : signature) points.push_back({point.Vector(), 0});
   across = WaysAcrossEdges(points, PartnerRule::kNearest);
-  middle = MiddleOfCircleRound(places);
-  for (const DirectedPoint& point : points) fromMiddle.push_back(PolarPoint::Of(point.at - middle));
 }
 
 TemplateModel::TemplateModel(std::unique_ptr<ImageTemplateModelData> built)

@@ -20,10 +20,9 @@ struct VerificationList {
 struct TemplateEdge {
   explicit TemplateEdge(std::span<const PolarPoint> signature);
 
-  std::vector<DirectedPoint> points;   // from the reference point
-  std::vector<PointDouble> across;     // at each point, the way across the edge
-  PointDouble middle{};                // of the smallest circle round the points
-  std::vector<PolarPoint> fromMiddle;  // the points
+  std::vector<DirectedPoint> points;  // from the reference point
+  std::vector<PointDouble> across;    // at each point, the way across the edge
+  PointsAboutMiddle aboutMiddle;      // the points
 };
 
 // It never changes, so any number of searches may share it.

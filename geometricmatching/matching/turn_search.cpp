@@ -2,7 +2,6 @@
 
 #include "geometricmatching/features/angles.h"
 #include "geometricmatching/scoring/match_lists.h"
-#include "geometricmatching/scoring/turn_counts.h"
 
 namespace GeometricMatching {
 
@@ -11,12 +10,12 @@ bool IsTurnAdmitted(const MatchOptions& options, double clockwise) {
                               options.RotationInvariant() ? 0 : ToRadians(kAngleSlack));
 }
 
-bool TurnAbout(PointDouble seen, PointDouble middle, std::span<const PolarPoint> points,
-               const EdgePointIndex& edges, const MatchOptions& options, GeometricMatch& match) {
+bool TurnAbout(PointDouble seen, const PointsAboutMiddle& part, const EdgePointIndex& edges,
+               const MatchOptions& options, GeometricMatch& match) {
   // A part that looks alike in several turns lies within the ranges if one of them does. What hides
   // a part makes them differ more.
   const double alike = options.OcclusionInvariant() ? 0.95 : 0.97;
-  const TurnCounts counts(edges, seen, points, match.scale);
+  const TurnCounts counts(edges, seen, part.points, match.scale);
   const auto isAdmitted = [&](double clockwise) { return IsTurnAdmitted(options, clockwise); };
   TurnCounts::Turn best = counts.Best([](double) { return true; });
   if (best.count == 0) return true;
@@ -25,9 +24,7 @@ bool TurnAbout(PointDouble seen, PointDouble middle, std::span<const PolarPoint>
     if (inside.count < alike * best.count) return false;
     best = inside;
   }
-  match.angle = ReportedAngle(-ToDegrees(best.clockwise));
-  match.position = {};
-  match.position = ToFloat(seen - Placement(match)(middle));
+  TurnTo(best.clockwise, part.middle, seen, match);
   return true;
 }
 

@@ -2,8 +2,7 @@
 #pragma once
 
 #include "geometricmatching/features/match_options.h"
-#include "geometricmatching/scoring/match.h"
-#include "geometricmatching/scoring/position_index.h"
+#include "geometricmatching/scoring/turn_counts.h"
 
 namespace GeometricMatching {
 
@@ -11,10 +10,9 @@ namespace GeometricMatching {
 bool IsTurnAdmitted(const MatchOptions& options, double clockwise);
 
 // Turns the match, within the ranges and their tolerance, to where most of the points meet an edge.
-// They count from the template's `middle`, which counts from the reference point and lies at `seen`
-// in the image. Returns false if the part lies in a turn outside the ranges; the match stays as it
-// was.
-bool TurnAbout(PointDouble seen, PointDouble middle, std::span<const PolarPoint> points,
-               const EdgePointIndex& edges, const MatchOptions& options, GeometricMatch& match);
+// Their middle lies at `seen` in the image. Returns false if the part lies in a turn outside the
+// ranges; the match stays as it was.
+bool TurnAbout(PointDouble seen, const PointsAboutMiddle& part, const EdgePointIndex& edges,
+               const MatchOptions& options, GeometricMatch& match);
 
 }  // namespace GeometricMatching

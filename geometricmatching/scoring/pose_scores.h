@@ -68,6 +68,7 @@ class CoverageScorer {
   // Sets score, edge fit score and occlusion. Returns false, without them, once it finds that the
   // occlusion is above the most that the caller can use.
   bool Score(GeometricMatch& match, double mostOcclusion = 100) const;
+  float EdgeFitScore(GeometricMatch match) const { return Score(match), match.edgeFitScore; }
 
  private:
   GreyPlane targetEdges_;

@@ -56,9 +56,8 @@ class EdgeRings {
   std::vector<uint8_t> rings_;
 };
 
-}  // namespace
-
-// Steps towards whichever point lies farthest, none longer than the last.
+// Of the smallest circle round the points. Steps towards whichever point lies farthest, none longer
+// than the last.
 PointDouble MiddleOfCircleRound(std::span<const PointDouble> points) {
   constexpr int kSteps = 300;
   constexpr size_t kMostPoints = 1000;  // looked at in a step
@@ -73,6 +72,22 @@ PointDouble MiddleOfCircleRound(std::span<const PointDouble> points) {
     middle = middle + farthest / step;
   }
   return middle;
+}
+
+}  // namespace
+
+PointsAboutMiddle PointsAboutMiddle::Of(std::span<const PolarPoint> edge) {
+  std::vector<PointDouble> places;
+  for (const PolarPoint point : edge) places.push_back(point.Vector());
+  PointsAboutMiddle part{MiddleOfCircleRound(places), {}};
+  for (const PointDouble place : places) part.points.push_back(PolarPoint::Of(place - part.middle));
+  return part;
+}
+
+void TurnTo(double clockwise, PointDouble middle, PointDouble seen, GeometricMatch& match) {
+  match.angle = ReportedAngle(-ToDegrees(clockwise));
+  match.position = {};
+  match.position = ToFloat(seen - Placement(match)(middle));
 }
 
 TurnCounts::TurnCounts(const EdgePointIndex& edges, PointDouble seen,

@@ -7,8 +7,17 @@
 
 namespace GeometricMatching {
 
-// Of the smallest circle round the points.
-PointDouble MiddleOfCircleRound(std::span<const PointDouble> points);
+// The edge points by which a part is turned about a middle.
+struct PointsAboutMiddle {
+  PointDouble middle{};            // from the template's reference point
+  std::vector<PolarPoint> points;  // from the middle
+
+  // About that of the smallest circle round them. `edge` counts from the reference point.
+  static PointsAboutMiddle Of(std::span<const PolarPoint> edge);
+};
+
+// Turns the match to that angle, in radians, so that the template's `middle` lies at `seen`.
+void TurnTo(double clockwise, PointDouble middle, PointDouble seen, GeometricMatch& match);
 
 class TurnCounts {
  public:

@@ -29,7 +29,7 @@ void BuildEdgeModels(GreyPlane pixels, ImageTemplateModelGHTData& model) {
     curve.directions.push_back(*direction);
   }
   curve.FindWays();
-  model.FindMiddle();
+  model.aboutMiddle = PointsAboutMiddle::Of(model.polarEdgePoints);
 }
 
 void Learn(const GRImage_struct* image, const CurveOptions& options,

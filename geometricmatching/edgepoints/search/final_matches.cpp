@@ -148,9 +148,7 @@ class Refinement {
         return;
       }
     } else if (mix_.fit) {
-      GeometricMatch covered = match;  // a quick search keeps the score of its partners
-      scorer_.Score(covered);
-      match.edgeFitScore = covered.edgeFitScore;
+      match.edgeFitScore = scorer_.EdgeFitScore(match);  // the score stays that of its partners
     }
     MixScores(match, least);
   }

@@ -72,11 +72,11 @@ bool PartTurns::AreOnOnePart(const GeometricMatch& a, const GeometricMatch& b) c
 }
 
 GeometricMatch PartTurns::BestTurn(GeometricMatch match, bool admitted) const {
-  const PointDouble middle = search_.model.middle, seen = Placement(match)(middle);
-  const TurnCounts counts(edges_.imagePoints, seen, search_.model.pointsFromMiddle, match.scale);
+  const auto& [middle, points] = search_.model.aboutMiddle;
+  const PointDouble seen = Placement(match)(middle);
+  const TurnCounts counts(edges_.imagePoints, seen, points, match.scale);
   const auto best = counts.Best([&](double clockwise) { return Admits(clockwise) == admitted; });
-  match.angle = ReportedAngle(-ToDegrees(best.clockwise)), match.position = {};
-  match.position = ToFloat(seen - Placement(match)(middle));
+  TurnTo(best.clockwise, middle, seen, match);
   return match;
 }
 
