@@ -78,11 +78,12 @@ typedef struct ThresholdBounds_struct {
  * More classes: each pixel becomes the number of its class, from 0 for the darkest, and each
  * threshold lies midway between the means of two classes. With a mask, at its offset, only its
  * pixels count and all others become 0. The result has a range for each class; with fewer values
- * than classes the first ranges are empty. The arguments from `method` to `roi` are not used. The
- * search starts from classes of equal size and may end in a wrong place: where one is 20 times as
- * large as another, a tenth of the pictures with 3 clear levels were cut wrongly, and half of those
- * with 6. Cut such ones midway between the peaks of their histogram: ovraDetectExtremes, with a
- * `width` of 11 and a thousandth of the pixels as its threshold, found all levels of 99 in 100. */
+ * than classes the first ranges are empty. The arguments from `method` to `roi` are not used. A few
+ * clear levels become the classes: of pictures with 3 to 6, one up to 20 times as large as another,
+ * 2 percent were cut wrongly, and 9 with 8. Level falling light first (ovra/flat_field.h): where
+ * the ground fell by 15 grey levels, it was a third with 4. Many levels are best cut midway between
+ * the peaks of their histogram: ovraDetectExtremes, with a `width` of 11 and a thousandth of the
+ * pixels as its threshold, found all of 99 in 100. */
 OVRA_API ThresholdRange_struct* ovraAutoThreshold3(
     GRImage_struct* destination, const GRImage_struct* source, int32_t classCount, uint32_t method,
     uint32_t objectType, float newValue, const ThresholdBounds_struct* bounds,

@@ -69,6 +69,34 @@ TEST(HistogramSplits, EachMethodPartsAPartFromItsGround) {
   }
 }
 
+TEST(HistogramSplits, LevelsOfUnlikeSizeBecomeClasses) {
+  struct Case {
+    std::vector<std::pair<int, int32_t>> levels;  // middle and size
+    std::vector<int> boundaries;
+  };
+  for (const Case& c : {
+           Case{{{40, 890}, {120, 40}, {200, 70}}, {80, 160}},
+           Case{{{30, 900}, {90, 40}, {150, 60}, {210, 70}}, {60, 120, 180}},
+           Case{{{30, 40}, {60, 30}, {100, 900}, {150, 40}, {190, 30}, {230, 20}},
+                {45, 80, 125, 170, 210}},
+       }) {
+    std::vector<int32_t> histogram(256);
+    for (const auto& [middle, count] : c.levels) {
+      for (int i = -5; i <= 5; ++i) histogram[middle + i] = count * (6 - std::abs(i));
+    }
+    const std::vector<double> found = MultiClassMeanSplit(histogram, int(c.levels.size()));
+    EXPECT_EQ(std::vector<int>(found.begin(), found.end()), c.boundaries);
+  }
+}
+
+TEST(HistogramSplits, ClassesOfEqualSizeStayWhereOthersAreLittleBetter) {
+  std::vector<int32_t> histogram(256, 10);
+  std::fill_n(histogram.begin(), 20, 4000);
+  const std::vector<double> found = MultiClassMeanSplit(histogram, 3);
+  EXPECT_NEAR(found[0], 9.9, 0.1);
+  EXPECT_NEAR(found[1], 95.4, 0.1);
+}
+
 TEST(AutoThreshold, SeparatesPrintFromPaper) {
   ForEachType<PixelU8, PixelI16, PixelU16>([]<class P>(P) {
     for (const bool dark : {false, true}) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <queue>
+#include <utility>
 
 #include "ovra/threshold.h"
 #include "platform/services/runtime/status.h"
@@ -199,6 +201,7 @@ class CumulativeHistogram {
                 &to = below_[size_t(std::ceil(std::max(low, high)))];
     return {to.count - from.count, to.sum - from.sum};
   }
+  double binCount() const { return double(below_.size() - 1); }
 
  private:
   std::vector<Class> below_;
@@ -221,6 +224,84 @@ std::vector<double> ClassMeans(const CumulativeHistogram& histogram,
     if (counts[c] == 0) means[c] = means[counts[c + 1] > counts[c - 1] ? c + 1 : c - 1];
   }
   return means;
+}
+
+// Moves each boundary midway between the means of its classes until all settle.
+std::vector<double> Settled(std::vector<double> boundaries, const CumulativeHistogram& histogram) {
+  constexpr int kMaxPasses = 40;
+  std::vector<double> edges = std::move(boundaries);
+  edges.insert(edges.begin(), 0);
+  edges.push_back(histogram.binCount());
+  bool moved = true;
+  for (int pass = 0; pass < kMaxPasses && moved; ++pass) {
+    const std::vector<double> means = ClassMeans(histogram, edges);
+    moved = false;
+    for (size_t c = 1; c < means.size(); ++c) {
+      const double midway = (means[c - 1] + means[c]) / 2;
+      moved |= std::abs(midway - edges[c]) > kSettledStep;
+      edges[c] = midway;
+    }
+  }
+  return {edges.begin() + 1, edges.end() - 1};
+}
+
+// The squared distances of the pixels from their mean.
+double SpreadOf(Bins bins) {
+  double sum = 0, spread = 0;
+  for (const Bin& bin : bins) sum += double(bin.index) * bin.count;
+  const double mean = sum / double(PixelCount(bins));
+  for (const Bin& bin : bins) spread += bin.count * (bin.index - mean) * (bin.index - mean);
+  return spread;
+}
+
+double SpreadWithin(Bins bins, std::span<const double> boundaries) {
+  double spread = 0;
+  for (const double boundary : boundaries) {
+    const auto next = std::ranges::lower_bound(bins, boundary, {}, &Bin::index);
+    spread += SpreadOf({bins.begin(), next});
+    bins = {next, bins.end()};
+  }
+  return spread + SpreadOf(bins);
+}
+
+// A class, and the cut in two that lessens its spread most.
+struct Cut {
+  Bins lower, upper;
+  double gain = -1;  // of a single bin, which cannot be cut
+
+  explicit Cut(Bins bins) {
+    const auto total = double(PixelCount(bins));
+    double sum = 0, count = 0, lowerSum = 0;
+    for (const Bin& bin : bins) sum += double(bin.index) * bin.count;
+    for (size_t i = 1; i < bins.size(); ++i) {
+      count += bins[i - 1].count;
+      lowerSum += double(bins[i - 1].index) * bins[i - 1].count;
+      const double distance = (sum - lowerSum) / (total - count) - lowerSum / count;
+      const double lessened = distance * distance * count * (total - count) / total;
+      if (lessened <= gain) continue;
+      gain = lessened;
+      lower = bins.first(i);
+      upper = bins.subspan(i);
+    }
+  }
+  bool operator<(const Cut& other) const { return gain < other.gain; }
+};
+
+// Cuts one class after the other, each time where that lessens the spread most. There are more bins
+// than classes.
+std::vector<double> BestCutBoundaries(Bins bins, int classCount) {
+  std::vector<double> boundaries;
+  std::priority_queue<Cut> cuts;
+  cuts.emplace(bins);
+  while (std::ssize(boundaries) < classCount - 1) {
+    const Cut best = cuts.top();
+    cuts.pop();
+    boundaries.push_back((best.lower.back().index + best.upper.front().index) / 2.0);
+    cuts.emplace(best.lower);
+    cuts.emplace(best.upper);
+  }
+  std::ranges::sort(boundaries);
+  return boundaries;
 }
 
 }  // namespace
@@ -265,7 +346,6 @@ int MaxBetweenClassVarianceBin(Histogram histogram, bool (*isCandidate)(double s
 }
 
 std::vector<double> MultiClassMeanSplit(Histogram histogram, int classCount) {
-  constexpr int kMaxPasses = 40;
   const std::vector<Bin> bins = OccupiedBins(histogram);
   if (std::ssize(bins) <= classCount) {
     std::vector<double> boundaries(classCount - std::max<size_t>(bins.size(), 1));
@@ -274,19 +354,12 @@ std::vector<double> MultiClassMeanSplit(Histogram histogram, int classCount) {
     return boundaries;
   }
 
-  std::vector<double> edges = EqualShareBoundaries(bins, classCount);
-  edges.insert(edges.begin(), 0);
-  edges.push_back(double(histogram.size()));
+  // Where levels are of unlike size, the boundaries of equal shares can settle with one level cut
+  // in two and two others in one class. The factor leaves most pictures without clear levels as
+  // they were cut before: 99 of 102 photographs with 3 or 4 classes, and 90 with 8.
+  constexpr double kMuchWider = 1.5;
   const CumulativeHistogram cumulative(histogram);
-  bool moved = true;
-  for (int pass = 0; pass < kMaxPasses && moved; ++pass) {
-    const std::vector<double> means = ClassMeans(cumulative, edges);
-    moved = false;
-    for (int c = 1; c < classCount; ++c) {
-      const double midway = (means[c - 1] + means[c]) / 2;
-      moved |= std::abs(midway - edges[c]) > kSettledStep;
-      edges[c] = midway;
-    }
-  }
-  return {edges.begin() + 1, edges.end() - 1};
+  std::vector<double> usual = Settled(EqualShareBoundaries(bins, classCount), cumulative),
+                      other = Settled(BestCutBoundaries(bins, classCount), cumulative);
+  return SpreadWithin(bins, usual) > kMuchWider * SpreadWithin(bins, other) ? other : usual;
 }

@@ -14,6 +14,7 @@ int SplitHistogram(Histogram histogram, uint32_t method);
 // `isCandidate` is asked with the lower class's share of the pixels.
 int MaxBetweenClassVarianceBin(Histogram histogram, bool (*isCandidate)(double share));
 
-// The classCount - 1 boundaries that lie midway between the means of their classes. A bin at a
-// boundary belongs to the upper class. With too few occupied bins the first boundaries are 0.
+// classCount - 1 boundaries, each midway between the means of its two classes: those nearest to
+// classes of equal size, or others that fit the levels much better. A bin at a boundary belongs to
+// the upper class. With too few occupied bins the first boundaries are 0.
 std::vector<double> MultiClassMeanSplit(Histogram histogram, int classCount);
