@@ -1,4 +1,4 @@
-/* An extension's own objects (sdk/calls.h): locked like images and released by ovraDispose. */
+/* An extension's own objects (sdk/calls.h), which are locked like images. */
 #pragma once
 
 #include "sdk/locks.h"
@@ -31,8 +31,9 @@ OVRA_API int ovraSDKDestroyThreadSafeObject(void* object);
 /* The same for all of a kind. NULL is every kind, the library's own sessions included. */
 OVRA_API int ovraSDKDestroyAllThreadSafeObjects(ObjectKind kind);
 
-/* ovraDispose(object) will call the procedure, once. It replaces an earlier one, and is forgotten
- * when the object is destroyed by one of the two functions above. */
+/* ovraDispose(object) will call the procedure, once; without one it passes the object to free().
+ * The procedure replaces an earlier one, and is forgotten when the object is destroyed by one of
+ * the two functions above. */
 OVRA_API int ovraSDKRegisterDisposalProcedure(void* object, void* context,
                                               DisposalProcedure procedure);
 
