@@ -78,6 +78,12 @@ TEST(StoredCalibration, AModelWhoseImageSizeHasGrownIsRefused) {
   }
 }
 
+TEST(StoredCalibration, AnImageMayBeCalibratedBeforeItsFirstPicture) {
+  const TestImage image(OVRA_IMAGE_U8);
+  ASSERT_TRUE(ovraSetSimpleCalibration(image, 0, 0, nullptr, nullptr));
+  EXPECT_EQ(LoadAttachments(TestImage(OVRA_IMAGE_U8, 4, 4), Stored(image)), kSuccess);
+}
+
 TEST(StoredCalibration, ACorrectedImageOfWildSizeIsBounded) {
   const TestImage image(OVRA_IMAGE_U8, 4, 4), read = image;
   ASSERT_TRUE(ovraSetSimpleCalibration(image, 1, 0, nullptr, nullptr));

@@ -41,9 +41,11 @@ void CheckMapping(const Mapping& mapping, Kind kind) {
   if (kind == Kind::kSimple) ThrowUnless(sound, kCalibrationBadAxisTransform);
 }
 
-void CheckGrid(const CalibrationGridRecord& grid) {
-  ThrowUnless(grid.unit <= kLastUnit && grid.width > 0 && grid.height > 0 &&
-                  int64_t{grid.width} * grid.height <= INT32_MAX,
+void CheckGrid(const CalibrationGridRecord& grid, bool mayBeEmpty) {
+  const bool isEmpty = grid.width == 0 && grid.height == 0;
+  const bool isBounded =
+      grid.width > 0 && grid.height > 0 && int64_t{grid.width} * grid.height <= INT32_MAX;
+  ThrowUnless(grid.unit <= kLastUnit && (isBounded || (isEmpty && mayBeEmpty)),
               kCalibrationBadGridRecord);
 }
 
@@ -123,7 +125,8 @@ void ExchangeFirstGeneration(PropertyExchange& exchange, CalibrationData& data) 
   ThrowUnless(uint32_t(data.kind) < uint32_t(Kind::kNone), kCalibrationBadStoredKind);
   ThrowUnless(simple == (data.kind == Kind::kSimple), kCalibrationBadStoredKind);
   CheckMapping(mapping, data.kind);
-  CheckGrid(data.grid);
+  // An image may have been calibrated before it had pixels.
+  CheckGrid(data.grid, /*mayBeEmpty=*/simple);
   CheckTable(data);
   ThrowUnless(mapColumns == size_t(hasMap ? data.grid.width : 0) &&
                   mapRows == size_t(hasMap ? data.grid.height : 0) && errors.quality >= 0 &&
@@ -225,7 +228,7 @@ void ExchangeCommonPart(PropertyExchange& exchange, CalibrationData& data) {
   if (!exchange.IsLoading()) return;
 
   data.pixelUnits = exchange.IsVersionBelow(kCameraVersion);
-  CheckGrid(data.grid);
+  CheckGrid(data.grid, /*mayBeEmpty=*/false);
   CheckModelSize(data.grid, size);
   if (data.kind != Kind::kNone) CheckTable(data);
   regions.GiveTo(data);
