@@ -27,6 +27,25 @@ BENCHMARK(BM_Median<PixelU8, 31>)->Apply(OnOneAndFourCores);
 BENCHMARK(BM_Median<PixelU16, 7>)->Apply(OnOneAndFourCores);
 BENCHMARK(BM_Median<PixelU16, 15>)->Apply(OnOneAndFourCores);
 
+template <class P, int kSize>
+void BM_LowerQuartile(benchmark::State& state) {
+  MeasureFilter<P>(state, [](auto& to, auto& from) {
+    ovraNthOrderFilter(to, from, kSize, kSize, kSize * kSize / 4, nullptr);
+  });
+}
+BENCHMARK(BM_LowerQuartile<PixelU8, 3>)->Apply(OnOneAndFourCores);
+BENCHMARK(BM_LowerQuartile<PixelU16, 5>)->Apply(OnOneAndFourCores);
+
+template <int kSize>
+void BM_CorrelateImages(benchmark::State& state) {
+  const TestImage pattern = RandomImage<PixelU8>(kSize, kSize, /*seed=*/2);
+  MeasureFilter<PixelU8>(state, [&](auto& to, auto& from) {
+    ovraCorrelate(to, from, pattern, {0, 0, INT32_MAX, INT32_MAX});
+  });
+}
+BENCHMARK(BM_CorrelateImages<16>)->Apply(OnOneAndFourCores);
+BENCHMARK(BM_CorrelateImages<256>)->Apply(OnOneAndFourCores);
+
 template <class P>
 void BM_Sobel(benchmark::State& state) {
   MeasureFilter<P>(

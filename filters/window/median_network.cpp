@@ -1,28 +1,33 @@
 #include "filters/window/median_network.h"
 
-#include <array>
+#include <algorithm>
 #include <utility>
+#include <vector>
+
+#include "filters/ordered_key.h"
 
 namespace {
 
 // Batcher's odd-even merge sort.
-template <class Exchange>
-constexpr void ForEachExchange(int count, Exchange exchange) {
+template <class Visit>
+constexpr void ForEachExchange(int count, Visit visit) {
   for (int sorted = 1; sorted < count; sorted *= 2) {
     for (int gap = sorted; gap > 0; gap /= 2) {
       for (int first = gap % sorted; first + gap < count; first += 2 * gap) {
         for (int i = first; i < first + gap && i + gap < count; ++i) {
-          if (i / (2 * sorted) == (i + gap) / (2 * sorted)) exchange(i, i + gap);
+          if (i / (2 * sorted) == (i + gap) / (2 * sorted)) visit(i, i + gap);
         }
       }
     }
   }
 }
 
+struct Exchange {
+  int low, high;
+};
+
 struct Network {
-  struct {
-    int low, high;
-  } exchanges[64] = {};
+  Exchange exchanges[64] = {};
   int count = 0;
 };
 
@@ -114,6 +119,56 @@ KERNEL __attribute__((flatten)) void Medians(Plane<const T> in, Plane<T> out) {
   }
 }
 
+// Those of the network that decide which value comes to the place `rank`.
+std::vector<Exchange> ExchangesFor(int count, int rank) {
+  std::vector<Exchange> exchanges;
+  ForEachExchange(count, [&](int low, int high) { exchanges.push_back({low, high}); });
+  std::vector<bool> matters(count);
+  matters[rank] = true;
+  const auto isIdle = [&](Exchange exchange) {
+    const bool used = matters[exchange.low] || matters[exchange.high];
+    if (used) matters[exchange.low] = matters[exchange.high] = true;
+    return !used;
+  };
+  const auto idle = std::remove_if(exchanges.rbegin(), exchanges.rend(), isIdle);
+  exchanges.erase(exchanges.begin(), idle.base());
+  return exchanges;
+}
+
+template <class T>
+constexpr int kStripOfKeys = 512 / sizeof(T);  // only speed depends on it
+
+// Sorts the windows of a strip of pixels side by side. `keys` has a strip for each pixel of the
+// window.
+template <class T>
+KERNEL void SelectRanks(Plane<const T> covered, Plane<T> out, Window window, int rank,
+                        std::span<const Exchange> exchanges, OrderedKey<T>* keys) {
+  constexpr int kStrip = kStripOfKeys<T>;
+  for (int y = 0; y < out.height; ++y) {
+    for (int left = 0; left < out.width; left += kStrip) {
+      const int count = std::min(kStrip, out.width - left);
+      OrderedKey<T>* strip = keys;
+      for (int row = 0; row < window.height; ++row) {
+        for (int column = 0; column < window.width; ++column, strip += kStrip) {
+          const T* const pixels = &covered(left + column, y + row);
+          LANES for (int x = 0; x < count; ++x) strip[x] = KeyOfPixel(pixels[x]);
+        }
+      }
+      for (const auto [low, high] : exchanges) {
+        OrderedKey<T>*const lows = keys + low * kStrip, *const highs = keys + high * kStrip;
+        LANES for (int x = 0; x < kStrip; ++x) {
+          const auto a = lows[x], b = highs[x];
+          lows[x] = a < b ? a : b;
+          highs[x] = a < b ? b : a;
+        }
+      }
+      const OrderedKey<T>* const selected = keys + rank * kStrip;
+      T* const results = &out(left, y);
+      LANES for (int x = 0; x < count; ++x) results[x] = PixelOfKey<T>(selected[x]);
+    }
+  }
+}
+
 }  // namespace
 
 template <class T>
@@ -125,3 +180,14 @@ template void MedianByNetwork(Plane<const uint8_t>, Plane<uint8_t>, int);
 template void MedianByNetwork(Plane<const int16_t>, Plane<int16_t>, int);
 template void MedianByNetwork(Plane<const uint16_t>, Plane<uint16_t>, int);
 template void MedianByNetwork(Plane<const float>, Plane<float>, int);
+
+template <class T>
+void RankByNetwork(Plane<const T> in, Plane<T> out, Window window, int rank) {
+  const int area = int(window.area());
+  std::vector<OrderedKey<T>> keys(size_t(area) * kStripOfKeys<T>);
+  SelectRanks(window.Covered(in), out, window, rank, ExchangesFor(area, rank), keys.data());
+}
+template void RankByNetwork(Plane<const uint8_t>, Plane<uint8_t>, Window, int);
+template void RankByNetwork(Plane<const int16_t>, Plane<int16_t>, Window, int);
+template void RankByNetwork(Plane<const uint16_t>, Plane<uint16_t>, Window, int);
+template void RankByNetwork(Plane<const float>, Plane<float>, Window, int);

@@ -1,4 +1,4 @@
-// Medians of small squares by sorting networks, which need no branch.
+// Ranks in small windows by sorting networks, which need no branch.
 #pragma once
 
 #include "filters/window/window_filter.h"
@@ -10,3 +10,7 @@ inline bool HasMedianNetwork(Window window) {
 // Over the size of `out`, which is apart from `in`. T is a grey pixel.
 template <class T>
 void MedianByNetwork(Plane<const T> in, Plane<T> out, int side);
+
+// The same for any rank and any window. The time grows a little faster than the window's area.
+template <class T>
+void RankByNetwork(Plane<const T> in, Plane<T> out, Window window, int rank);

@@ -195,6 +195,10 @@ void RanksByTiles(Plane<const T> in, Plane<T> out, Window window, int64_t rank) 
   }
 }
 
+// The pixels of the largest windows that a network sorts faster; only speed depends on it.
+template <class T>
+constexpr int kLargestNetwork = sizeof(T) == 1 ? 36 : 49;
+
 template <class T>
 void Ranks(Plane<const T> in, Plane<T> out, Window window, int64_t rank) {
   const int64_t count = window.area();
@@ -204,6 +208,7 @@ void Ranks(Plane<const T> in, Plane<T> out, Window window, int64_t rank) {
     return WindowExtreme(in, out, {box, box}, rank ? Extreme::kMaximum : Extreme::kMinimum);
   }
   if (rank == count / 2 && HasMedianNetwork(window)) return MedianByNetwork(in, out, window.width);
+  if (count <= kLargestNetwork<T>) return RankByNetwork(in, out, window, int(rank));
   if constexpr (sizeof(T) == 1) {
     if (count <= UINT8_MAX) return RanksByHistograms<uint8_t>(in, out, window, rank);
     if (count <= UINT16_MAX) return RanksByHistograms<uint16_t>(in, out, window, rank);

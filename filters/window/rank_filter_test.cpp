@@ -18,9 +18,10 @@ std::vector<ValueOf<P>> WindowAt(const TestImage& source, int x, int y, int widt
 TEST(RankFilter, EqualsSortingEachWindow) {
   const struct {
     int width, height, rank, imageWidth = 35, imageHeight = 34;
-  } cases[] = {{3, 3, 4},        {5, 5, 12, 2100, 2}, {5, 5, 12, 1, 1},    {4, 3, -1},
-               {2, 5, 99},       {1, 1, 0},           {3, 3, 2},           {4, 1, 2, 140, 3},
-               {1, 6, 3, 1, 40}, {15, 17, 253, 9, 3}, {16, 16, 100, 34, 5}};
+  } cases[] = {{3, 3, 4},           {5, 5, 12, 2100, 2},  {5, 5, 12, 1, 1},
+               {4, 3, -1},          {2, 5, 99},           {1, 1, 0},
+               {3, 3, 2},           {4, 1, 2, 140, 3},    {1, 6, 3, 1, 40},
+               {15, 17, 253, 9, 3}, {16, 16, 100, 34, 5}, {6, 6, 9, 600, 3}};
   ForEachGreyType([&]<class P>(P) {
     for (const auto c : cases) {
       const TestImage source = WithBorder(RandomImage<P>(c.imageWidth, c.imageHeight), 8),
