@@ -2,8 +2,20 @@
 
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
+#include "frequency/product_sums.h"
 #include "platform/kernels/correlate.h"
 #include "platform/services/regions/rectangles.h"
+#include "platform/services/runtime/large_lists.h"
+
+namespace {
+
+// The transforms cost about as much as 4 rows of the pattern and 200 further pixels of it.
+bool SumsComeFasterFromTransforms(Plane<const uint8_t> pattern, Plane<const uint8_t> in) {
+  return pattern.width * int64_t{pattern.height - 4} > 200 && in.width >= pattern.width &&
+         in.height >= pattern.height;
+}
+
+}  // namespace
 
 Status CorrelateImpl(const GRImage_struct* source, const GRImage_struct* pattern,
                      GRImage_struct* destination, const RectBounds& bounds) {
@@ -19,13 +31,24 @@ Status CorrelateImpl(const GRImage_struct* source, const GRImage_struct* pattern
     ThrowIfError(CopyImagePixels(source, amidZeros));
     const RectBounds region = Intersection(bounds, BoundsOf(source));
     const auto in = PartOf(PixelsOf<PixelU8>(amidZeros), region);
-    const size_t cost = size_t(in.width) * pattern->width * pattern->height;
+    const auto shape = PixelsOf<PixelU8>(pattern);
+    LargeVector<double> productStore;
+    Plane<double> products;
+    size_t cost = size_t(in.width) * shape.width * shape.height;
+    if (SumsComeFasterFromTransforms(shape, in)) {
+      productStore.resize(size_t(in.width) * in.height);
+      products = {productStore.data(), in.width, in.width, in.height};
+      SumProducts(in.part(-(shape.width / 2), -(shape.height / 2), in.width + shape.width - 1,
+                          in.height + shape.height - 1),
+                  shape, products);
+      cost = in.width * sizeof(double);
+    }
     WriteApart(pattern == destination ? pattern : source, destination, [&](GRImage_struct* result) {
       PrepareDestination(source, result);
       const auto pixels = WritablePixelsOf<PixelU8>(result);
       const auto out = PartOf(pixels, region);
       ParallelRowsApart(out.height, cost, [&](int begin, int end) {
-        Correlate(in.rows(begin, end), PixelsOf<PixelU8>(pattern), out.rows(begin, end));
+        Correlate(in.rows(begin, end), shape, out.rows(begin, end), products.rows(begin, end));
       });
       ForPartsAround(region, BoundsOf(source), [&](const RectBounds& part) {
         for (int y = part.top; y < part.bottom; ++y)

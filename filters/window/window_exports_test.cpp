@@ -1,5 +1,7 @@
 #include "gw/filters.h"
+#include "ovra/borders.h"
 #include "ovra/filters.h"
+#include "platform/kernels/correlate.h"
 #include "private/filters.h"
 #include "testing/checks.h"
 
@@ -70,6 +72,17 @@ TEST(Correlation, ScoresTheRectangleWithZerosBeyondTheImage) {
   EXPECT_TRUE(SamePixels(result, ImageOf<PixelU8>({{0, 0, 0, 0}, {204, 244, 255, 250}})));
   ASSERT_TRUE(ovraCorrelate(pattern, source, pattern, {0, 2, 1, INT32_MAX}));
   EXPECT_TRUE(SamePixels(pattern, ImageOf<PixelU8>({{0, 0, 255, 250}, {0, 0, 0, 0}})));
+}
+
+// Large ones are summed in another way, and this image takes two pieces of it each way.
+TEST(Correlation, ScoresLargePatternsLikeSmallOnes) {
+  const TestImage source = WithBorder(RandomImage<PixelU8>(300, 450), 50), result;
+  const TestImage pattern = RandomImage<PixelU8>(33, 90, /*seed=*/2), expected = source;
+  ASSERT_TRUE(ovraFillBorder(source, OVRA_BORDER_CLEAR));
+  Correlate(PixelsOf<PixelU8>(source), PixelsOf<PixelU8>(pattern),
+            WritablePixelsOf<PixelU8>(expected));
+  ASSERT_TRUE(ovraCorrelate(result, source, pattern, {0, 0, INT32_MAX, INT32_MAX}));
+  EXPECT_TRUE(SamePixels(result, expected));
 }
 
 TEST(Diffusion, MovesPixelsTowardSimilarNeighboursAndHalves) {

@@ -28,11 +28,13 @@ class Correlator {
     for (const WindowTap<float>& tap : taps_) patternSquares_ += tap.weight * tap.weight;
   }
 
-  // `covered` holds all windows of the tile.
-  void Run(Plane<const uint8_t> covered, Plane<uint8_t> tile) {
+  // `covered` holds all windows of the tile, and `known` is empty or has its sums of products.
+  void Run(Plane<const uint8_t> covered, Plane<const double> known, Plane<uint8_t> tile) {
     const Plane<float> floats{floats_.data(), step_, covered.width, covered.height};
-    MapPixels(
-        floats, [](uint8_t pixel) { return float(pixel); }, covered);
+    if (known.empty()) {
+      MapPixels(
+          floats, [](uint8_t pixel) { return float(pixel); }, covered);
+    }
     std::ranges::fill(columnSquares_, 0);
     for (int y = 0; y < height_ - 1; ++y) AddSquares(covered.rows(y, y + 1), 1);
 
@@ -42,11 +44,15 @@ class Correlator {
     };
     for (int y = 0; y < tile.height; ++y) {
       const auto products = RowOf(products_, tile.width), squares = RowOf(squares_, tile.width);
-      SumProducts(floats.part((width_ - 1) / 2, y + (height_ - 1) / 2, tile.width, 1), products);
+      if (known.empty()) {
+        SumProducts(floats.part((width_ - 1) / 2, y + (height_ - 1) / 2, tile.width, 1), products);
+      }
       AddSquares(covered.rows(y + height_ - 1, y + height_), 1);
       SumSquares(squares.line(0));
       AddSquares(covered.rows(y, y + 1), -1);
-      MapPixels(tile.rows(y, y + 1), score, products, squares);
+      MapPixels(tile.rows(y, y + 1), score,
+                known.empty() ? Plane<const double>(products) : known.rows(y, y + 1),
+                Plane<const double>(squares));
     }
   }
 
@@ -91,7 +97,8 @@ class Correlator {
 
 }  // namespace
 
-void Correlate(Plane<const uint8_t> in, Plane<const uint8_t> pattern, Plane<uint8_t> out) {
+void Correlate(Plane<const uint8_t> in, Plane<const uint8_t> pattern, Plane<uint8_t> out,
+               Plane<const double> products) {
   Correlator correlator(pattern);
   for (int top = 0, height; top < out.height; top += height) {
     height = std::min(kTileHeight, out.height - top);
@@ -99,6 +106,7 @@ void Correlate(Plane<const uint8_t> in, Plane<const uint8_t> pattern, Plane<uint
       width = std::min(kTileWidth, out.width - left);
       correlator.Run(in.part(left - pattern.width / 2, top - pattern.height / 2,
                              width + pattern.width - 1, height + pattern.height - 1),
+                     products.empty() ? products : products.part(left, top, width, height),
                      out.part(left, top, width, height));
     }
   }

@@ -9,4 +9,6 @@
 // exact, so a perfect match gives 255. Pattern entry (width / 2, height / 2) lies on the pixel.
 // Over the size of `out`, which is apart from `in`; the border of `in` is filled as far as the
 // pattern reaches. The pattern is not empty.
-void Correlate(Plane<const uint8_t> in, Plane<const uint8_t> pattern, Plane<uint8_t> out);
+// `products` is empty, or holds sum(I T) for each pixel.
+void Correlate(Plane<const uint8_t> in, Plane<const uint8_t> pattern, Plane<uint8_t> out,
+               Plane<const double> products = {});
