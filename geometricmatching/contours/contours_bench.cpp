@@ -16,6 +16,16 @@ BENCHMARK(BM_ExtractCurves)
     ->ArgsProduct({{256, 2048}, {0, 1}, {0, 1}})
     ->Unit(benchmark::kMicrosecond);
 
+// Stripes so fine that all of the image is one band of strong gradient.
+void BM_ExtractCurvesOfTexture(benchmark::State& state) {
+  const int side = state.range(0);
+  const TestImage image =
+      GeneratedImage<PixelU8>(side, side, [](int x, int) { return x / 4 % 2 ? 200 : 50; });
+  const CurveOptions options{OVRA_CURVES_BAND, 75, 1, 25, 15, 15, 10, 0, 0};
+  for (auto _ : state) Owned(ovraExtractCurves(image, nullptr, &options, nullptr));
+}
+BENCHMARK(BM_ExtractCurvesOfTexture)->Arg(512)->Arg(1024)->Unit(benchmark::kMillisecond);
+
 // Edges of 24 pixels in rows, with gaps that join them into long curves.
 void BM_JoinDashes(benchmark::State& state) {
   const int side = state.range(0);

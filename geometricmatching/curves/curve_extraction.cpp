@@ -77,7 +77,9 @@ class SeedTracer {
         options_(options),
         field_(pixels, border, FilterOf(options)),
         tracer_{field_, TraceThreshold(options), options.maximumEndGap},
-        map_(map) {}
+        map_(map) {
+    if (options.mode == OVRA_CURVES_BAND) band_ = KnownBand(pixels.width, pixels.height);
+  }
 
   void TraceFromSeed(Point_struct seed) {
     if (!IsClear(seed) || field_.At(seed) < tracer_.threshold) return;
@@ -109,7 +111,7 @@ class SeedTracer {
   }
 
   void TraceBand(Point_struct seed) {
-    const Point_struct start = tracer_.MoveOutOfBand(map_, seed);
+    const Point_struct start = tracer_.MoveOutOfBand(map_, seed, band_);
     if (map_[start] != Mark::kFree) return;
     tracer_.TraceBandBoundary(map_, start, chain_);
     map_.MarkPixels(chain_.pixels, Mark::kFree);
@@ -136,6 +138,7 @@ class SeedTracer {
   GradientField field_;
   EdgeTracer tracer_;
   TraceMap& map_;
+  KnownBand band_{0, 0};
   EdgeChain chain_;
   Point_struct failedStart_ = kNowhere;  // the next seeds tend to climb to the same pixel
   std::vector<ModelCurve> curves_;

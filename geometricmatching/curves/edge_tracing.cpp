@@ -233,13 +233,23 @@ Point_struct EdgeTracer::MoveToRidge(const TraceMap& map, Point_struct seed) con
   return (down.steps == 0 ? across : Climb(field, map, down, kEast)).at;
 }
 
-Point_struct EdgeTracer::MoveOutOfBand(const TraceMap& map, Point_struct seed) const {
+Point_struct EdgeTracer::MoveOutOfBand(const TraceMap& map, Point_struct seed,
+                                       KnownBand& known) const {
   if (field.At(seed) <= threshold) return seed;
-  for (int distance = 1;; ++distance) {
+  KnownBand::Stretch &column = known.columns[seed.x], &row = known.rows[seed.y];
+  if (!column.Has(seed.y)) column = {seed.y, seed.y + 1};
+  if (!row.Has(seed.x)) row = {seed.x, seed.x + 1};
+  int distance = std::min(
+      {seed.y - column.first, column.end - 1 - seed.y, seed.x - row.first, row.end - 1 - seed.x});
+  for (;; ++distance) {
     for (const Heading axis : {kSouth, kEast}) {
       for (const int steps : {distance, -distance}) {
         const Point_struct p = Stepped(seed, axis, steps);
+        KnownBand::Stretch& line = axis == kSouth ? column : row;
+        const int place = axis == kSouth ? p.y : p.x;
+        if (line.Has(place)) continue;
         if (map[p] == Mark::kBlocked || field.At(p) <= threshold) return p;
+        line.Add(place);
       }
     }
   }

@@ -15,6 +15,21 @@ struct EdgeChain {
   bool forwardLoop = false, backwardLoop = false;
 };
 
+// What is known of the band of strong gradient: in each row and column, the pixels around the last
+// seed that lie in it. So the many seeds of a wide band do not all look at the same ones.
+struct KnownBand {
+  struct Stretch {
+    int first = 0, end = 0;
+
+    bool Has(int i) const { return i >= first && i < end; }
+    void Add(int neighbour) { neighbour < first ? --first : ++end; }
+  };
+
+  KnownBand(int width, int height) : rows(height), columns(width) {}
+
+  std::vector<Stretch> rows, columns;
+};
+
 // Thresholds are squared magnitudes, as those of the field.
 struct EdgeTracer {
   GradientField& field;
@@ -23,7 +38,7 @@ struct EdgeTracer {
 
   // From a seed that is not blocked: up to the ridge, or just out of the band of strong gradient.
   Point_struct MoveToRidge(const TraceMap& map, Point_struct seed) const;
-  Point_struct MoveOutOfBand(const TraceMap& map, Point_struct seed) const;
+  Point_struct MoveOutOfBand(const TraceMap& map, Point_struct seed, KnownBand& known) const;
 
   // These replace `chain` and leave it marked in the map, by halves. The start must be free.
   void TraceRidge(TraceMap& map, Point_struct start, EdgeChain& chain) const;
