@@ -13,9 +13,12 @@ namespace {
 template <class P, class... Pixels>
 constexpr bool kIs = IsOneOf<Pixels...>(P::kType);
 
-// 32-bit colours are handled as whole words, which vectorise far better than four bytes.
+// Colours are handled as whole words, which vectorise far better than their channels; those of 64
+// bits only where they are the result.
 template <class P>
 using Word = std::conditional_t<kIs<P, PixelRGB32, PixelHSL32>, uint32_t, ValueOf<P>>;
+template <class P>
+using ResultWord = std::conditional_t<kIs<P, PixelRGBU64>, uint64_t, Word<P>>;
 
 // The bits that a source loses on its way to a narrower type.
 struct Shifts {
@@ -59,17 +62,17 @@ KERNEL_INLINE uint8_t ToByte(T value, int shift) {
 }
 
 template <class From, class To>
-KERNEL_INLINE Word<To> ConvertPixel(Word<From> pixel, Shifts shifts) {
+KERNEL_INLINE ResultWord<To> ConvertPixel(Word<From> pixel, Shifts shifts) {
   if constexpr (kIs<From, PixelRGBU64> && kIs<To, PixelRGB32>) {
     const auto byte = [=](uint16_t channel) -> uint32_t { return ToByte(channel, shifts.to8); };
     return byte(pixel.alpha) << 24 | byte(pixel.red) << 16 | byte(pixel.green) << 8 |
            byte(pixel.blue);
   } else if constexpr (kIs<From, PixelRGB32> && kIs<To, PixelRGBU64>) {
-    const auto wide = [=](int shift) { return uint16_t((pixel >> shift & 255) * 257); };
-    return {wide(0), wide(8), wide(16), wide(24)};
+    const auto wide = [=](int i) { return uint64_t{pixel >> 8 * i & 255} << 16 * i; };
+    return (wide(0) | wide(1) | wide(2) | wide(3)) * 257;
   } else if constexpr (kIs<To, PixelRGBU64>) {
-    const uint16_t grey = Saturate<uint16_t>(GreyOf<From>(pixel)) * (kIs<From, PixelU8> ? 257 : 1);
-    return {grey, grey, grey, 0};
+    const uint64_t grey = Saturate<uint16_t>(GreyOf<From>(pixel)) * (kIs<From, PixelU8> ? 257 : 1);
+    return grey | grey << 16 | grey << 32;
   } else if constexpr (kIs<To, PixelU8, PixelHSL32>) {
     return ToByte(GreyOf<From>(pixel), shifts.to8);
   } else if constexpr (kIs<To, PixelRGB32>) {
@@ -97,7 +100,7 @@ void ConvertImage(const GRImage_struct* source, GRImage_struct* destination) {
   } else {
     const Shifts shifts = ShiftsOf(ObjectOf(source));
     SpreadPixels(
-        WritablePixelsOf<PixelBits<Word<To>>>(destination),
+        WritablePixelsOf<PixelBits<ResultWord<To>>>(destination),
         [=](Word<From> pixel) { return ConvertPixel<From, To>(pixel, shifts); },
         PixelsOf<PixelBits<Word<From>>>(source));
   }
@@ -105,11 +108,11 @@ void ConvertImage(const GRImage_struct* source, GRImage_struct* destination) {
 
 // `count` entries as pixels of the wanted type; the table's last one stands for those it lacks.
 template <class To>
-std::vector<Word<To>> ConvertTable(std::span<const float> table, size_t count) {
-  std::vector<Word<To>> entries(count);
+std::vector<ResultWord<To>> ConvertTable(std::span<const float> table, size_t count) {
+  std::vector<ResultWord<To>> entries(count);
   const int given = int(std::min(table.size(), count));
   MapPixels(
-      Plane<Word<To>>{entries.data(), 0, given, 1},
+      Plane<ResultWord<To>>{entries.data(), 0, given, 1},
       [](float entry) { return ConvertPixel<PixelFloat32, To>(entry, {}); },
       Plane<const float>{table.data(), 0, given, 1});
   std::fill(entries.begin() + given, entries.end(), entries[given - 1]);
@@ -172,7 +175,7 @@ Status ConvertByLookup(const GRImage_struct* source, GRImage_struct* destination
         ThrowIfError(CopyAttributes(source, destination));
         ShapeForWriting(destination, destination->type, source->width, source->height);
         LookUp(PixelsOf<PixelBits<Index>>(source),
-               WritablePixelsOf<PixelBits<Word<To>>>(destination), entries.data());
+               WritablePixelsOf<PixelBits<ResultWord<To>>>(destination), entries.data());
       });
     });
   });

@@ -30,6 +30,7 @@ BENCHMARK(BM_Convert<PixelU8, PixelU8>)->Apply(SidesAndCores);
 BENCHMARK(BM_Convert<PixelU16, PixelU8>)->Apply(SidesAndCores);
 BENCHMARK(BM_Convert<PixelU8, PixelFloat32>)->Apply(SidesAndCores);
 BENCHMARK(BM_Convert<PixelFloat32, PixelU8>)->Apply(SidesAndCores);
+BENCHMARK(BM_Convert<PixelU8, PixelRGBU64>)->Apply(SidesAndCores);
 BENCHMARK(BM_Convert<PixelRGB32, PixelU8>)->Apply(SidesAndCores);
 BENCHMARK(BM_Convert<PixelRGB32, PixelHSL32>)->Apply(SidesAndCores);
 BENCHMARK(BM_Convert<PixelHSL32, PixelRGB32>)->Apply(SidesAndCores);
@@ -55,6 +56,7 @@ BENCHMARK(BM_Resample<PixelU8, kResampleZeroOrder, 70>)->Apply(SidesAndCores);
 BENCHMARK(BM_Resample<PixelU8, kResampleBilinear, 70>)->Apply(SidesAndCores);
 BENCHMARK(BM_Resample<PixelU8, kResampleBilinear, 200>)->Apply(SidesAndCores);
 BENCHMARK(BM_Resample<PixelU8, kResampleCubicSpline, 70>)->Apply(SidesAndCores);
+BENCHMARK(BM_Resample<PixelRGB32, kResampleBilinear, 50>)->Apply(SidesAndCores);
 BENCHMARK(BM_Resample<PixelRGB32, kResampleBilinear, 70>)->Apply(SidesAndCores);
 
 }  // namespace

@@ -178,28 +178,32 @@ Plane<Channel> ChannelsOf(Plane<Pixel> pixels) {
   return PlaneAs<Channel>(pixels);
 }
 
-template <class T>
-KERNEL void MeanOfFour(const T* upper, const T* lower, size_t count, T* out) {
-  LANES for (size_t x = 0; x < count; ++x) {
-    const uint32_t sum = upper[2 * x] + upper[2 * x + 1] + lower[2 * x] + lower[2 * x + 1];
-    out[x] = T((sum + 2) / 4);
+template <int kChannels, class T>
+KERNEL void MeanOfFour(const T* upper, const T* lower, size_t pixels, T* out) {
+  LANES for (size_t x = 0; x < pixels; ++x) {
+    for (int c = 0; c < kChannels; ++c) {
+      const size_t left = 2 * kChannels * x + c, right = left + kChannels;
+      const uint32_t sum = upper[left] + upper[right] + lower[left] + lower[right];
+      out[kChannels * x + c] = T((sum + 2) / 4);
+    }
   }
 }
 
 // What a line through two neighbours gives at half the size, without the way through floats.
-template <class T>
+template <int kChannels, class T>
 void HalvePlane(Plane<const T> in, Plane<T> out) {
   SpreadRows(out.height, 3 * out.width * sizeof(T), [&](int begin, int end) {
-    for (int y = begin; y < end; ++y)
-      MeanOfFour(in.row(2 * y), in.row(2 * y + 1), out.width, out.row(y));
+    for (int y = begin; y < end; ++y) {
+      MeanOfFour<kChannels>(in.row(2 * y), in.row(2 * y + 1), out.width / kChannels, out.row(y));
+    }
   });
 }
 
 template <size_t N, class T>
 void InterpolatePlane(Plane<const T> in, Plane<T> out, int channels) {
   if constexpr (N == 2 && std::is_unsigned_v<T>) {
-    if (channels == 1 && in.width == 2 * out.width && in.height == 2 * out.height)
-      return HalvePlane(in, out);
+    if (in.width == 2 * out.width && in.height == 2 * out.height)
+      return channels == 1 ? HalvePlane<1>(in, out) : HalvePlane<4>(in, out);
   }
   const Axis<N> columns(in.width / channels, out.width / channels), rows(in.height, out.height);
   const size_t rowBytes = (size_t(in.width) + out.width) * sizeof(float);

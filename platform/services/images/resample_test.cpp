@@ -82,6 +82,11 @@ TEST(Resample, HalfTheSizeIsTheRoundedMeanOfFourPixels) {
     ASSERT_EQ(ResampleImpl(source, result, nullptr, 37, 23, kResampleBilinear), kSuccess);
     EXPECT_TRUE(SamePixels(result, expected));
   });
+  const TestImage colours = ImageOf<PixelRGB32>(
+      {{{1, 0, 9, 0}, {2, 0, 9, 4}, {8, 0, 0, 0}, {}}, {{3, 0, 9, 0}, {4, 0, 7, 1}, {}, {}}});
+  const TestImage result;
+  ASSERT_EQ(ResampleImpl(colours, result, nullptr, 2, 1, kResampleBilinear), kSuccess);
+  EXPECT_TRUE(SamePixels(result, ImageOf<PixelRGB32>({{{3, 0, 9, 1}, {2, 0, 0, 0}}})));
 }
 
 TEST(Resample, HigherOrdersReproduceAParabola) {
