@@ -10,6 +10,7 @@
 #include "platform/kernels/runs.h"
 #include "platform/services/regions/raster.h"
 #include "platform/services/regions/rectangles.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ constexpr int kPeakReach = 2, kPeakSide = 2 * kPeakReach + 1;
 
 // A plateau that goes on beyond the peaks is a ridge. Two sweeps take back what they reach of it.
 void SuppressRidges(Plane<const int16_t> distances, Plane<uint8_t> peaks) {
-  std::vector<Point_struct> found;
+  LargeVector<Point_struct> found;
   for (int y = 0; y < peaks.height; ++y) {
     for (int x = -1; (x = EndOfRun<uint8_t>(peaks.line(y), x + 1, 0)) < peaks.width;)
       found.push_back({x, y});

@@ -1,18 +1,18 @@
 // Masks become regions.
 #include <algorithm>
-#include <vector>
 
 #include "frame/regions/particle_runs.h"
 #include "frame/regions/roi_masks.h"
 #include "frame/regions/run_graph.h"
 #include "platform/services/images/pixel_types.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace {
 
 // Collects the points of one boundary. Around a hole they lie one pixel beside the runs' ends.
 class Pen {
  public:
-  Pen(Point_struct start, bool hole, std::vector<Point_struct>& points)
+  Pen(Point_struct start, bool hole, LargeVector<Point_struct>& points)
       : at_(start), hole_(hole), points_(points) {
     points_.clear();
   }
@@ -45,11 +45,11 @@ class Pen {
  private:
   Point_struct at_;
   bool hole_;
-  std::vector<Point_struct>& points_;
+  LargeVector<Point_struct>& points_;
 };
 
 void ListPoints(PixelRuns runs, const RunGraph& graph, RunEnd start, bool hole,
-                std::vector<Point_struct>& points) {
+                LargeVector<Point_struct>& points) {
   const PixelRun& first = runs[start.run()];
   Pen pen({first.begin, first.y}, hole, points);
   graph.Walk(start, [&](RunEnd place, RunEnd next) {
@@ -79,7 +79,7 @@ void AddBoundary(ROI_struct* roi, bool hole, std::span<Point_struct> points, Poi
 bool TraceParticles(const ParticleRuns& particles, Point_struct offset,
                     const TracingOptions& options, ROI_struct* roi) {
   RunGraph graph;
-  std::vector<Point_struct> points;
+  LargeVector<Point_struct> points;
   size_t room = std::max(options.pointLimit, 0);
   bool fits = true;
   for (int32_t i = 0; fits && i < particles.count(); ++i) {

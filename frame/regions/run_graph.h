@@ -6,9 +6,8 @@
 //   L2##########R2    L0 L2 R2 R1 L1 R0, and crosses the gap from L1 to R0.
 #pragma once
 
-#include <vector>
-
 #include "frame/regions/pixel_run.h"
+#include "platform/services/runtime/large_lists.h"
 
 // A place on a boundary: the left or the right end of a run, which is named by its index.
 class RunEnd {
@@ -67,8 +66,8 @@ class RunGraph {
   RunEnd TopOfHole(RunEnd start) const;
 
   PixelRuns runs_;
-  std::vector<RunEnd> next_;  // by place
+  LargeVector<RunEnd> next_;  // by place
   uint32_t holeCount_ = 0;
-  std::vector<RunEnd> holes_;
-  std::vector<uint8_t> walked_;  // by place
+  LargeVector<RunEnd> holes_;
+  LargeVector<uint8_t> walked_;  // by place
 };

@@ -7,6 +7,7 @@
 #include "platform/kernels/runs.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/raster.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace {
 
@@ -70,7 +71,7 @@ class CurveTracer {
   ptrdiff_t width_;
   std::vector<uint8_t> pixels_;
   std::array<ptrdiff_t, 8> neighbours_;  // in the order in which a walk tries them
-  std::vector<ContourPoint> walk_;
+  LargeVector<ContourPoint> walk_;
 };
 
 // From differences over k points on either side, k growing with the length: x' is dx / 2k, and x''

@@ -10,6 +10,7 @@
 #include "operators/similarity/shape_moments.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/rectangles.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace {
 
@@ -30,8 +31,8 @@ ShapeMoments MeasureTemplate(const GRImage_struct* image) {
   return shape;
 }
 
-std::vector<ShapeMoments> MeasureParticles(const LabelledRuns& particles) {
-  std::vector<ShapeMoments> shapes(particles.count());
+LargeVector<ShapeMoments> MeasureParticles(const LabelledRuns& particles) {
+  LargeVector<ShapeMoments> shapes(particles.count());
   for (int y = 0; y < particles.height(); ++y) {
     for (const auto& [begin, end, label] : particles.row(y))
       shapes[label - 1].AddRun(begin, end, y);

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <algorithm>
-#include <vector>
 
 #include "frame/regions/run_graph.h"
 #include "geometry/points.h"
+#include "platform/services/runtime/large_lists.h"
 
 // Keeps its storage from one boundary to the next.
 class CornerTracer {
@@ -15,7 +15,7 @@ class CornerTracer {
   std::span<const Point_struct> Trace(PixelRuns runs, const RunGraph& graph, RunEnd start);
 
  private:
-  std::vector<Point_struct> corners_;
+  LargeVector<Point_struct> corners_;
 };
 
 // The length of a closed contour through every fourth to eighth point, which smooths its stairs.

@@ -8,6 +8,7 @@
 
 #include "platform/services/regions/rectangles.h"
 #include "platform/services/regions/roi_shapes.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace {
 
@@ -105,9 +106,9 @@ struct MaskSpan {
 };
 
 // What to paint within the clip, on pixels that hold `outside`.
-std::vector<MaskSpan> SpansOf(const ROI_struct* roi, const RectBounds& clip, uint8_t inside,
+LargeVector<MaskSpan> SpansOf(const ROI_struct* roi, const RectBounds& clip, uint8_t inside,
                               uint8_t outside) {
-  std::vector<MaskSpan> spans;
+  LargeVector<MaskSpan> spans;
   spans.reserve(std::clamp(clip.bottom - clip.top, 0, 4096));  // one in a row is usual
   const bool holesTakeAway = HolesTakeAway(roi);
   for (const ROIContour_struct& contour : ContoursOf(roi)) {
@@ -204,7 +205,7 @@ Status ROIToMaskImpl2(GRImage_struct* mask, int width, int height, const ROI_str
                   kOutOfMemory);
     }
     const auto background = Saturate<uint8_t>(outside);
-    const std::vector<MaskSpan> spans = SpansOf(roi, BoundsOf({origin.y, origin.x, height, width}),
+    const LargeVector<MaskSpan> spans = SpansOf(roi, BoundsOf({origin.y, origin.x, height, width}),
                                                 Saturate<uint8_t>(inside), background);
     if (sticksOut) *sticksOut = !fitted && SticksOut(roi, width, height);
     ThrowIfError(ResizeImage(mask, width, height));
