@@ -1,5 +1,7 @@
 #include "gw/edge_tool.h"
 
+#include "ovra/calibration.h"
+#include "platform/services/regions/angles.h"
 #include "platform/services/regions/raster.h"
 #include "testing/checks.h"
 #include "testing/edge_scenes.h"
@@ -88,6 +90,38 @@ TEST(EdgeTool, AnEdgeWhereARingBeginsCountsOnce) {
         const TestImage image = EdgeScene(61, 61, HalfPlaneDepth({30, 30}, 90 + degrees));
         const auto list = Owned(ovraEdgeTool3(image, ring, OVRA_PROCESS_ALL, &options));
         EXPECT_EQ(list->edgeCount, 2u) << radius << ' ' << kernelSize << ' ' << degrees;
+      }
+    }
+  }
+}
+
+TEST(EdgeTool, AnEdgeAtACornerOfACurveCountsOnce) {
+  const EdgeOptions options{0, 3, 3, 60, 1, 0};
+  for (const int corners : {12, 40, 130}) {
+    TestContour curve{OVRA_CONTOUR_POLYGON, {}};
+    for (int k = 0; k <= corners; ++k) {
+      const auto [x, y] =
+          NearestPixel(PointDouble{30, 30} + 20 * ScreenDirection(360.0 * k / corners));
+      curve.words.insert(curve.words.end(), {x, y});
+    }
+    for (const uint32_t kind : {OVRA_CONTOUR_POLYGON, OVRA_CONTOUR_POLYLINE}) {
+      curve.kind = kind;
+      const AutoROI roi = RegionOf({curve});
+      for (double degrees = 10; degrees < 170; degrees += 1.7) {
+        const auto depth = HalfPlaneDepth({30, 30}, 90 + degrees);
+        TestImage image = EdgeScene(61, 61, depth);
+        const CalibrationGrid grid{0.5, 0.5, 0};
+        ASSERT_TRUE(ovraSetSimpleCalibration2(image, &grid));
+        const auto list = Owned(ovraEdgeTool3(image, roi, OVRA_PROCESS_ALL, &options));
+        ASSERT_EQ(list->edgeCount, 2u) << corners << ' ' << kind << ' ' << degrees;
+        const EdgeInfo &first = list->edges[0], &second = list->edges[1];
+        EXPECT_NE(first.rising, second.rising);
+        const double arc = 20 * ToRadians(degrees);  // the stairs of 130 corners are longer
+        EXPECT_NEAR(first.position, arc, 1 + 0.15 * arc);
+        for (const EdgeInfo& edge : {first, second}) {
+          EXPECT_LT(std::abs(depth(ToDouble(edge.point))), 1) << corners << ' ' << degrees;
+          EXPECT_NEAR(edge.realWorldPosition, edge.position / 2, 1e-3);
+        }
       }
     }
   }

@@ -1,5 +1,6 @@
 #include "gauging/edgesearch/path_search.h"
 
+#include "gauging/edgesearch/corner_search.h"
 #include "gauging/edgesearch/segments.h"
 #include "gauging/profiles/contour_path.h"
 #include "geometry/sampling/arc_points.h"
@@ -249,4 +250,5 @@ void EdgeSearchAlongPath(EdgeSearch& search, const GRImage_struct* image, const 
   PiecewiseSearch pieces(search, image);
   for (size_t i = 1; i < corners.size(); ++i) pieces.AddSegment(corners[i - 1], corners[i]);
   pieces.Finish();
+  AddEdgesAtCorners(search, image, corners);
 }

@@ -71,8 +71,9 @@ typedef struct PathEdgeList {
  * ovals counter-clockwise from their right end. An annulus runs along its outer arc from the start
  * angle to the end angle, inwards, back along its inner arc and, unless both angles are equal,
  * outwards; with equal radii it is one arc. On ovals, closed paths and full rings, positions count
- * from a pixel before the start. `process` is an EdgeProcessType. Release the list with
- * ovraDispose. */
+ * from a pixel before the start. An edge within a pixel of a corner is found where the path turns
+ * by less than 60 degrees, so follow a curve by a polyline of any fineness; at sharper corners it
+ * may be missed. `process` is an EdgeProcessType. Release the list with ovraDispose. */
 OVRA_API PathEdgeList* ovraEdgeTool4(const GRImage_struct* image, const ROI_struct* roi,
                                      uint32_t process, const EdgeOptions* options, int32_t reverse);
 /* The same, never in reverse. */

@@ -44,7 +44,8 @@ typedef struct EdgeReport_v1 {
 } EdgeReport_v1;
 
 /* The edges along 5 or more pixels, all inside the image. A path whose ends are neighbours is
- * closed: it goes on over its first width + steepness points, which count towards the 5. */
+ * closed: it goes on over its first width + steepness points, which count towards the 5, and an
+ * edge at the first one or two may come again at the end. */
 OVRA_API EdgeReport_v1* ovraEdgeTool(const GRImage_struct* image, const Point_struct* points,
                                      int32_t count, const EdgeOptions_v1* options,
                                      int32_t* edgeCount);
