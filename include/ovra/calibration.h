@@ -109,8 +109,9 @@ OVRA_API int ovraSetSimpleCalibration2(GRImage_struct* image, const CalibrationG
  * back before the next search. */
 OVRA_API int ovraCalibrationSetAxisInfo(GRImage_struct* image, const CoordinateSystem* system);
 
-/* The same by three pixels and their real-world positions, not on one line. The first pair is met
- * exactly, the second gives the angle, the third the orientation; the scale stays. */
+/* The same by three pixels, all inside the image and not on one line, and their real-world
+ * positions. The first pair is met exactly, the second gives the angle, the third the orientation;
+ * the scale stays. An image that was corrected along its axes is refused. */
 OVRA_API int ovraCalibrationSetAxisInfoByReferencePoints(GRImage_struct* image,
                                                          const PointDouble* pixels,
                                                          int32_t pixelCount,
