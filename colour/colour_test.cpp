@@ -101,6 +101,17 @@ TEST(ColourHistogram, AveragesHuesAroundTheCircle) {
   EXPECT_EQ(result->plane3.classCount, 1);
 }
 
+TEST(ColourHistogram, DescribesOnlyMaskedPixelsInCIEModes) {
+  const TestImage image = Halves(0xFFFFFF, 0x0000FF),
+                  left = GeneratedImage<PixelU8>(20, 10, [](int x, int) { return x < 10; });
+  const CallerResult<ColorHistogramResult_struct> result(
+      ovraColorHistogram2(image, 4, 4, nullptr, left));
+  EXPECT_EQ(result->plane1.numPixels, 100);
+  EXPECT_NEAR(result->plane1.min, 100, 0.01);
+  EXPECT_NEAR(result->plane1.max, 100, 0.01);
+  EXPECT_NEAR(result->plane3.mean, 0, 0.01);
+}
+
 TEST(Bayer, AFlatFrameIsFlatToItsCorners) {
   for (int cell = 0; cell < 4; ++cell) {
     const TestImage raw = GeneratedImage<PixelU8>(37, 4, [&](int x, int y) {

@@ -40,7 +40,10 @@ ColourCounts CountRegion(const GRImage_struct* image, const ROI_struct* roi) {
     return CountColours(part, nullptr);
   }
   const AutoGRImage mask(OVRA_IMAGE_U8);
-  ThrowIfError(ROIToMaskCore(mask, image, roi, UINT8_MAX));
+  // A small mask keeps the count to the region's bounds, but a region may reach far beyond the
+  // image.
+  const GRImage_struct* model = Covers(BoundsOf(image), roi->bounds) ? nullptr : image;
+  ThrowIfError(ROIToMaskCore(mask, model, roi, UINT8_MAX));
   return CountColours(image, mask);
 }
 

@@ -143,9 +143,12 @@ void DescribeCIEPlanes(const GRImage_struct* image, const GRImage_struct* mask, 
   Plane<float> out[3];
   for (int p = 0; p < 3; ++p) out[p] = WritablePixelsOf<PixelFloat32>(planes[p]);
   const auto convert = [&](const uint32_t* words, int x, int y, int count) {
+    const uint8_t* chosen = covered.MaskAt(x, y);
     for (int i = 0; i < count; ++i) {
-      const ColourValues values = RGBToColor(
-          mode, {PlaneOf(words[i], 0), PlaneOf(words[i], 1), PlaneOf(words[i], 2)}, white);
+      ColourValues values{};  // what does not count is not worth its cube roots
+      if (!chosen || chosen[i])
+        values = RGBToColor(
+            mode, {PlaneOf(words[i], 0), PlaneOf(words[i], 1), PlaneOf(words[i], 2)}, white);
       for (int p = 0; p < 3; ++p)
         out[p](covered.left + x + i, covered.top + y) =
             float(std::clamp<double>(values[p], -FLT_MAX, FLT_MAX));
