@@ -111,9 +111,11 @@ typedef struct ObjectTrackingResult_struct {
  * frame. It is then looked for at the same place in the next frame. In RGB32 frames only its window
  * and a margin of half the longer side are searched.
  *
- * In uneven light take a minimum score of 0, which lets the model follow; the extended tracker then
- * updates it even when it has not found the object. That tracker scores the upright box around the
- * object: for an oblong that turns, start with 300. */
+ * In uneven light take a minimum score of 0, which lets the model follow. A plain part is lost
+ * where its grey passes from one bin into the next: on a belt along which the light changed by up
+ * to 16 %, 75 of 501 at a score of 500, and 2 at 0. With 0 the extended tracker updates its model
+ * even when it has not found the object. It scores the upright box around the object: for an oblong
+ * that turns, start with 300. */
 OVRA_API ObjectTrackingResult_struct* ovraObjectTrackingTrackObjects(ObjectTrackingRefnum* session,
                                                                      const GRImage_struct* frame,
                                                                      uint32_t minimumScore);

@@ -48,8 +48,10 @@ typedef enum OcrFeatureMode_enum {
 
 typedef enum OcrThresholdStrategy_enum {
   OVRA_OCR_GLOBAL = 0, /* by the threshold mode */
-  /* By background correction, for uneven light. Under reflections set rejectBorder too, which drops
-   * their outlines and any frame around the print: 93 % of such lines are read, else 71 %. */
+  /* By background correction, for uneven light: where it fell by up to half across the region, 4 of
+   * 900 dates are misread, and by the global one 69, or 4 too if the region is close around the
+   * print. Under reflections set rejectBorder too, which drops their outlines and any frame around
+   * the print: 93 % of such lines are read, else 71 %. */
   OVRA_OCR_LOCAL = 1,
   OVRA_OCR_COLOR = 2 /* by three colour ranges; needs a colour image */
 } OcrThresholdStrategy_enum;
@@ -84,8 +86,9 @@ typedef struct TextReadOptions {
    * characters then stays unrecognised. */
   uint32_t compareVariant;
   /* To 1000; at 0 every character reads as a space. At the default, marks that were not trained
-   * read as the letters they resemble, and of hyphens, whose few rows change with half a pixel, one
-   * in 18 is not recognised; at 500 it is one in 600. [700] */
+   * read as the letters they resemble, and of hyphens and full stops, whose few rows change with
+   * half a pixel, one in 18 is not recognised, and one in 6 beside digits of 20 pixels; at 500 it
+   * is one in 600, and one in 100. [700] */
   uint32_t acceptanceLevel;
   /* Percent, from 100, by which sizes may differ; 0 is any [0]. Shapes are compared at one size, so
    * at 0 a full stop reads as a hyphen if both were trained; 150 tells them apart. To tell an O

@@ -2,9 +2,10 @@
  *
  * Such a session thresholds the region of a grey image and describes its largest particle by eight
  * measures of shape that do not depend on place, angle, size or mirroring. A region that shows no
- * particle, or nothing else, has no features. Setting any option discards the training; samples
- * keep the features that they came with. No threshold reaches above 255 but the local one, so bring
- * deeper images to 8 bits first. */
+ * particle, or nothing else, has no features. Any region but one upright rectangle takes the time
+ * of the whole image, 12 ms for 12 megapixels: copy the part out of a large one first. Setting any
+ * option discards the training; samples keep the features that they came with. No threshold reaches
+ * above 255 but the local one, so bring deeper images to 8 bits first. */
 #pragma once
 
 #include "ovra/classification.h"
