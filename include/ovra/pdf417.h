@@ -5,7 +5,8 @@
  * check codewords are kept for telling a wrong read, so level 0 corrects nothing. The corners
  * lie some 4 pixels beyond the symbol's ends and 2 within its top and bottom, each up to 10 off,
  * and follow the picture, not the symbol's own top. In one clean symbol in fifty, and where a
- * blot cuts one in two, they hold only the part that was read. */
+ * blot cuts one in two, they hold only the part that was read. Of a symbol in line with a barcode
+ * they may take the barcode's height. */
 #pragma once
 
 #include "ovra/codes_2d.h"

@@ -153,14 +153,14 @@ std::vector<PDF417Candidate> ExamineBand(const EdgeMap& edges, const PDF417Band&
   return candidates;
 }
 
-RectifiedCandidate RectifyCandidate(PDF417Candidate candidate, GreyView image) {
+RectifiedCandidate RectifyCandidate(PDF417Candidate candidate, GreyView image, int acrossMargin) {
   auto& [topLeft, topRight, bottomRight, bottomLeft] = candidate;
   const Stride right(bottomLeft, bottomRight, image), down(topLeft, bottomLeft, image);
   if (right.empty() || down.empty()) return {};
   const int leftMargin = right.Move(topLeft, bottomLeft, -kAlongMargin);
   right.Move(topRight, bottomRight, kAlongMargin);
-  down.Move(bottomLeft, bottomRight, kAcrossMargin);
-  const int topMargin = down.Move(topLeft, topRight, -kAcrossMargin);
+  down.Move(bottomLeft, bottomRight, acrossMargin);
+  const int topMargin = down.Move(topLeft, topRight, -acrossMargin);
   return {{image, bottomLeft, bottomRight, topLeft}, leftMargin, topMargin};
 }
 

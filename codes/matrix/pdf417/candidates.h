@@ -20,6 +20,7 @@ struct RectifiedCandidate {
   StripSampler strip;  // has no pixels for a candidate without area
   int leftMargin = 0, topMargin = 0;
 };
-RectifiedCandidate RectifyCandidate(PDF417Candidate candidate, GreyView image);
+RectifiedCandidate RectifyCandidate(PDF417Candidate candidate, GreyView image,
+                                    int acrossMargin = kAcrossMargin);
 
 }  // namespace pdf417

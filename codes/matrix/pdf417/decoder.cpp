@@ -293,9 +293,11 @@ std::optional<DecodedSymbol> ReadGrid(SymbolSurvey& survey, bool followSlant) {
 
 }  // namespace
 
-std::optional<DecodedSymbol> DecodeSymbol(GreyPicture picture) {
+std::optional<DecodedSymbol> DecodeSymbol(GreyPicture picture, bool& hasSureEnds) {
   SymbolSurvey survey(std::move(picture));
-  return survey.SurveyEnds() ? ReadGrid(survey, /*followSlant=*/true) : std::nullopt;
+  const bool hasEnds = survey.SurveyEnds();
+  hasSureEnds = survey.hasSureEnds();
+  return hasEnds ? ReadGrid(survey, /*followSlant=*/true) : std::nullopt;
 }
 
 }  // namespace pdf417

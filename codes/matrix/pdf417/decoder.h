@@ -16,6 +16,8 @@ struct DecodedSymbol {
   std::array<Point_struct, 4> corners;
 };
 
-std::optional<DecodedSymbol> DecodeSymbol(GreyPicture picture);
+// If there is none, `hasSureEnds` tells whether the picture has the start or the stop pattern of
+// one all the same.
+std::optional<DecodedSymbol> DecodeSymbol(GreyPicture picture, bool& hasSureEnds);
 
 }  // namespace pdf417

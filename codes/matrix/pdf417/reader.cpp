@@ -11,14 +11,32 @@
 namespace pdf417 {
 namespace {
 
-std::optional<Code2DReadResult> ReadCandidate(const PDF417Candidate& candidate, GreyView image) {
-  const auto [strip, leftMargin, topMargin] = RectifyCandidate(candidate, image);
-  if (!ShowsEnds(strip)) return {};
-  const int height = strip.height() - topMargin - kAcrossMargin;
-  auto symbol = DecodeSymbol(strip.SampleAll());
-  if (!symbol) return {};
+// How far a symbol may go on above and below its place.
+enum class Reach { kMargins, kItsHeight };
 
+struct Reading {
+  Code2DReadResults symbols;
+  std::vector<PDF417Candidate> undecoded;  // places that show the ends of a symbol all the same
+};
+
+// Adds to `reading`, and returns whether it was a symbol.
+bool ReadCandidate(const PDF417Candidate& candidate, GreyView image, Reach reach,
+                   Reading& reading) {
   const Point_struct origin = candidate.topLeft;
+  const int acrossMargin =
+      reach == Reach::kMargins
+          ? kAcrossMargin
+          : int(std::hypot(candidate.bottomLeft.x - origin.x, candidate.bottomLeft.y - origin.y));
+  const auto [strip, leftMargin, topMargin] = RectifyCandidate(candidate, image, acrossMargin);
+  if (!ShowsEnds(strip)) return false;
+  const int height = strip.height() - topMargin - acrossMargin;
+  bool hasSureEnds;
+  auto symbol = DecodeSymbol(strip.SampleAll(), hasSureEnds);
+  if (!symbol) {
+    if (hasSureEnds) reading.undecoded.push_back(candidate);
+    return false;
+  }
+
   const double angle = std::atan2(candidate.topRight.y - origin.y, candidate.topRight.x - origin.x);
   const auto inImage = [&](int right, int down) {
     return Point_struct{int(origin.x + right * std::cos(angle) - down * std::sin(angle) + 0.5),
@@ -27,13 +45,14 @@ std::optional<Code2DReadResult> ReadCandidate(const PDF417Candidate& candidate, 
   Quadrilateral corners, extent;
   for (int i = 0; i < 4; ++i) {
     const int right = symbol->corners[i].x - leftMargin, down = symbol->corners[i].y - topMargin;
-    corners[i] = inImage(right, i < 2 ? 0 : height);
-    extent[i] = inImage(right, i < 2 ? std::min(down, 0) : std::max(down, height));
+    const int placeEnd = i < 2 ? 0 : height;
+    corners[i] = inImage(right, reach == Reach::kMargins ? placeEnd : down);
+    extent[i] = inImage(right, i < 2 ? std::min(down, placeEnd) : std::max(down, placeEnd));
   }
   auto& [data, binaryData, correctedErrors, erasures] = symbol->message;
-  return Code2DReadResult{
-      OVRA_CODE2D_PDF417, binaryData,   std::move(data), corners, correctedErrors,
-      erasures,           symbol->rows, symbol->columns, extent};
+  reading.symbols.push_back({OVRA_CODE2D_PDF417, binaryData, std::move(data), corners,
+                             correctedErrors, erasures, symbol->rows, symbol->columns, extent});
+  return true;
 }
 
 // Bands whose widths add up to more than kMostDiagonals times the image's diagonal come of texture,
@@ -46,48 +65,64 @@ bool IsTexture(std::span<const PDF417Band> bands) {
   return bins > kMostDiagonals * kDistanceBins;
 }
 
-// The symbols in the first band that shows one, or in all bands.
-Code2DReadResults ReadBands(const EdgeMap& edges, std::span<const PDF417Band> bands, GreyView image,
-                            const Code2DReadOptions& options) {
-  std::vector<Code2DReadResults> found(bands.size());
+// What the first of `count` groups of places shows that holds a symbol, or all groups.
+template <class PlacesOf>
+Reading ReadPlaces(size_t count, const PlacesOf& placesOf, Reach reach, GreyView image,
+                   const Code2DReadOptions& options) {
+  std::vector<Reading> readings(count);
   const auto read = [&](const auto&, size_t i, const std::atomic<size_t>& firstRead) {
-    for (const PDF417Candidate& candidate : ExamineBand(edges, bands[i])) {
+    for (const PDF417Candidate& candidate : placesOf(i)) {
       if (firstRead < i) return false;
-      auto result = ReadCandidate(candidate, image);
-      if (!result) continue;
-      found[i].push_back(std::move(*result));
-      if (!ReadsAll(options)) return true;
+      if (ReadCandidate(candidate, image, reach, readings[i]) && !ReadsAll(options)) return true;
     }
     return false;
   };
   const size_t cost = size_t(image.width) * image.height / 8;  // as many bytes could be moved
   const size_t last = FirstSuccess(
-      bands.size(), cost, [] { return std::monostate(); }, read);
-  Code2DReadResults results;
-  for (size_t i = 0; i < bands.size() && i <= last; ++i)
-    std::ranges::move(found[i], std::back_inserter(results));
-  return results;
+      count, cost, [] { return std::monostate(); }, read);
+  Reading all;
+  for (size_t i = 0; i < count && i <= last; ++i) {
+    std::ranges::move(readings[i].symbols, std::back_inserter(all.symbols));
+    std::ranges::move(readings[i].undecoded, std::back_inserter(all.undecoded));
+  }
+  return all;
 }
 
 }  // namespace
 }  // namespace pdf417
 
+Code2DReadResults PDF417Reader::Survey::ReadBands(GreyView image,
+                                                  const Code2DReadOptions& options) {
+  const auto placesOf = [&](size_t band) { return ExamineBand(edges, bands[band]); };
+  auto [symbols, places] =
+      pdf417::ReadPlaces(bands.size(), placesOf, pdf417::Reach::kMargins, image, options);
+  undecoded = std::move(places);
+  return symbols;
+}
+
+// A lower code in line with a symbol may begin and end the band that they share.
+Code2DReadResults PDF417Reader::Survey::ReadBeyondBands(GreyView image,
+                                                        const Code2DReadOptions& options) const {
+  const auto placeOf = [&](size_t i) { return std::span(&undecoded[i], 1); };
+  return pdf417::ReadPlaces(undecoded.size(), placeOf, pdf417::Reach::kItsHeight, image, options)
+      .symbols;
+}
+
 Code2DReadResults PDF417Reader::ReadAtLevel(GreyView image, int level,
                                             const Code2DReadOptions& options) {
-  const auto& [edges, bands] = surveys_[level].emplace(image);
-  return pdf417::ReadBands(edges, bands, image, options);
+  return surveys_[level].emplace(image).ReadBands(image, options);
 }
 
 Code2DReadResults PDF417Reader::ReadHiddenAtLevel(GreyView image, int level,
                                                   const Code2DReadOptions& options) {
   constexpr int kLooks = 2;  // without the bars of one code, another's may still stand out
-  auto& [edges, bands] = *surveys_[level];
-  Code2DReadResults results;
-  for (int look = 0; look < kLooks && results.empty() && !bands.empty(); ++look) {
-    edges.RemoveBands(bands);
-    bands = FindBands(edges);
-    if (pdf417::IsTexture(bands)) break;
-    results = pdf417::ReadBands(edges, bands, image, options);
+  Survey& survey = *surveys_[level];
+  Code2DReadResults results = survey.ReadBeyondBands(image, options);
+  for (int look = 0; look < kLooks && results.empty() && !survey.bands.empty(); ++look) {
+    survey.edges.RemoveBands(survey.bands);
+    survey.bands = FindBands(survey.edges);
+    if (pdf417::IsTexture(survey.bands)) break;
+    results = survey.ReadBands(image, options);
   }
   return results;
 }

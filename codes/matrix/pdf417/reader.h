@@ -5,6 +5,7 @@
 
 #include "codes/matrix/entry/read_codes.h"
 #include "codes/matrix/pdf417/bands.h"
+#include "codes/matrix/pdf417/candidates.h"
 
 // Locates, cuts out and decodes PDF417 symbols of dark bars.
 class PDF417Reader : public Code2DReader {
@@ -20,8 +21,13 @@ class PDF417Reader : public Code2DReader {
   struct Survey {
     explicit Survey(GreyView image) : edges(image), bands(FindBands(edges)) {}
 
+    Code2DReadResults ReadBands(GreyView image, const Code2DReadOptions& options);
+    Code2DReadResults ReadBeyondBands(GreyView image, const Code2DReadOptions& options) const;
+
     pdf417::EdgeMap edges;
     std::vector<pdf417::PDF417Band> bands;
+    // Places in the bands that show the ends of a symbol, but did not decode.
+    std::vector<pdf417::PDF417Candidate> undecoded;
   };
   std::array<std::optional<Survey>, kCoarsestCode2DLevel + 1> surveys_;  // by level
 };

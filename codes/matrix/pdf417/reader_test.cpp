@@ -173,6 +173,26 @@ TEST(PDF417Reader, FindsASymbolThatBarcodesOutshine) {
   EXPECT_EQ(PDF417Read(image).texts(), Texts{"beneath"});
 }
 
+// The bars of both make one strip, which begins or ends with those of the barcode.
+TEST(PDF417Reader, FindsASymbolInLineWithALowerBarcode) {
+  struct Case {
+    double degrees, y;     // of the symbol, in pixels; the barcode lies opposite
+    double shift, height;  // of the barcode, in pixels and modules
+  };
+  for (const Case& c : {Case{270, -200, 40, 35}, Case{90, 200, 0, 30}}) {
+    const TestImage image = GeneratedImage<PixelU8>(900, 900, [](int, int) { return 215; });
+    SymbolScene scene = Scene(c.degrees);
+    scene.offset = {0, c.y};
+    PaintSymbol(image, EncodeSymbol({BARCODE_PDF417, "beside", 2, 3}), scene);
+    scene.moduleSize = 2.5;
+    scene.rowHeight = c.height;
+    scene.offset = {-c.shift, -c.y};
+    PaintSymbol(image, EncodeSymbol({BARCODE_CODE128, "PARTS"}), scene);
+    BlurAndAddNoise(image, {});
+    EXPECT_EQ(PDF417Read(image).texts(), Texts{"beside"}) << c.degrees;
+  }
+}
+
 TEST(PDF417Reader, TellsTwoHalvesOfASymbolFromTwoEqualSymbols) {
   const SymbolModules whole = EncodeSymbol({BARCODE_PDF417, "twice", 5, 3});
   SymbolModules cut = whole;

@@ -165,6 +165,7 @@ bool SymbolSurvey::SurveyEnds() {
       ++accepted;
     }
   }
+  hasSureEnds_ = accepted == kEnoughVotes;
   if (accepted < 2) return false;
 
   if (left.count > 0) FillQuietZone(0, left.OutermostColumn() - 2, left.levelSum / left.count);

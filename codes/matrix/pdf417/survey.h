@@ -48,6 +48,8 @@ class SymbolSurvey {
 
   // Finds the start and stop patterns, clears the quiet zones, and puts the start on the left.
   bool SurveyEnds();
+  // Whether eight rows showed them. By chance hardly any picture has so many.
+  bool hasSureEnds() const { return hasSureEnds_; }
   // Reads the row indicators, and puts the first row at the top.
   std::optional<Layout> SurveyIndicators();
 
@@ -70,7 +72,7 @@ class SymbolSurvey {
   GreyView view_;
   bcrCScanlineEdges scanner_;
   Tallies tallies_{};
-  bool turned_ = false, flipped_ = false;
+  bool hasSureEnds_ = false, turned_ = false, flipped_ = false;
 };
 
 }  // namespace pdf417
