@@ -40,7 +40,7 @@ typedef struct DataMatrixReadOptions_struct {
   uint32_t searchMode; /* Code2DSearchMode_enum */
   uint32_t polarity;   /* Code2DPolarity_enum */
   /* 1 for modules that are dots: light gaps of up to 4 pixels are closed. Of turned marks of
-   * separate dots a third are read so, and nearly all by ovraReadDataMatrixBarcode2
+   * separate dots seven in ten are read so, and nearly all by ovraReadDataMatrixBarcode2
    * (ovra/data_matrix.h). */
   uint32_t wideLocate;
   uint32_t rectangular; /* 1: rectangles as well as squares */

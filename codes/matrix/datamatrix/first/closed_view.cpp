@@ -63,6 +63,14 @@ GreyPicture SquareExtreme(GreyView in, Extreme extreme) {
 
 }  // namespace
 
+GreyPicture CloseGaps(GreyPicture picture) {
+  for (const Extreme extreme :
+       {Extreme::kMinimum, Extreme::kMinimum, Extreme::kMaximum, Extreme::kMaximum}) {
+    picture = SquareExtreme(picture, extreme);
+  }
+  return picture;
+}
+
 std::optional<ClosedView> MakeClosedView(GreyView crop, const SymbolBands& bands,
                                          const Quadrilateral& corners) {
   const UprightFrame frame = FrameAround(crop, bands);
@@ -82,9 +90,5 @@ std::optional<ClosedView> MakeClosedView(GreyView crop, const SymbolBands& bands
     for (int x = 0; x < frame.width; ++x)
       picture(x, y) = SampleAt(crop, rowStart + (x + 0.5) * frame.along);
   }
-  for (const Extreme extreme :
-       {Extreme::kMinimum, Extreme::kMinimum, Extreme::kMaximum, Extreme::kMaximum}) {
-    picture = SquareExtreme(picture, extreme);
-  }
-  return ClosedView{std::move(picture), mapped};
+  return ClosedView{CloseGaps(std::move(picture)), mapped};
 }

@@ -43,23 +43,33 @@ class RegionReader {
   }
 
  private:
-  // After small modules have been seen, a crop that fails is tried again at twice the size.
   std::optional<Code2DReadResult> ReadDark(GreyView crop, const std::optional<SymbolBands>& bands,
                                            double aspect) {
-    auto result = ReadInBands(crop, bands);
+    auto result = ReadAsItIs(crop, bands, aspect);
+    if (result || !options_.wideLocate) return result;
+    // The edges of dots point everywhere. Grown together, they show how the sides run.
+    const GreyPicture closed = CloseGaps(GreyPicture(crop));
+    return ReadInBands(crop, closed, FindSymbolBands(closed, aspect, /*wide=*/false));
+  }
+
+  // After small modules have been seen, a crop that fails is tried again at twice the size.
+  std::optional<Code2DReadResult> ReadAsItIs(GreyView crop, const std::optional<SymbolBands>& bands,
+                                             double aspect) {
+    auto result = ReadInBands(crop, crop, bands);
     if (result || !mayEnlarge_ || moduleSize_ <= 0 || moduleSize_ >= 4) return result;
     const GreyPicture doubled = ScaleImageBilinear(crop, 2);
-    result = ReadInBands(doubled, FindSymbolBands(doubled, aspect, options_.wideLocate));
+    result = ReadInBands(doubled, doubled, FindSymbolBands(doubled, aspect, options_.wideLocate));
     if (result) {
       for (Point_struct& corner : result->corners) corner = {corner.x / 2, corner.y / 2};
     }
     return result;
   }
 
-  std::optional<Code2DReadResult> ReadInBands(GreyView crop,
+  // `outlined` is the crop as its bands were found.
+  std::optional<Code2DReadResult> ReadInBands(GreyView crop, GreyView outlined,
                                               const std::optional<SymbolBands>& bands) {
     if (!bands) return std::nullopt;
-    const Quadrilateral found = RefineOutline(crop, OutlineFromBands(crop, *bands));
+    const Quadrilateral found = RefineOutline(outlined, OutlineFromBands(outlined, *bands));
     std::optional<UprightSymbol> symbol;
     if (!options_.wideLocate) {
       symbol = Orient(crop, found);

@@ -122,7 +122,7 @@ TEST(DataMatrixFirstGeneration, TheWideSearchJoinsDots) {
     }
   }
   const Options wide = With(&Options::wideLocate, 1);
-  for (const double degrees : {10, 100, 190, 280}) {
+  for (const double degrees : {10, 25, 100, 115, 190, 205, 280, 295}) {
     const SymbolPicture picture = DrawSymbol(dots, {.moduleSize = 1.6, .degrees = degrees});
     const Reading reading = Read(picture.image, &wide);
     ASSERT_EQ(reading.texts, Texts{"dots"}) << degrees;
