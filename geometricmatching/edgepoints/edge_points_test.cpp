@@ -164,20 +164,52 @@ TEST(EdgePoints, ANotchTellsTheTurnOfADisc) {
         << angle;
 }
 
+static TestImage RingWithATab(int side, double degrees) {
+  return PartImage(side, side, [=](PointDouble pixel) {
+    const PointDouble middle{side / 2.0, side / 2.0};
+    const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+    const double tab = std::max(std::abs(p.x - 40) - 20, std::abs(p.y) - 6);
+    return std::max(std::min(DiscOutline{{}, 40}(p), tab), -DiscOutline{{}, 24}(p));
+  });
+}
+
 TEST(EdgePoints, APartOutsideTheRangesIsNotReportedInsideThem) {
-  for (const double notch : {0, 18}) {  // without one, any turn lies inside
-    const TestImage learnt = NotchedDisc(150, 0, notch);
+  struct Case {
+    const char* name;
+    std::function<TestImage(int side, double degrees)> draw;
+    bool isTurned = true;  // or any turn lies inside
+  };
+  for (const Case& c :
+       {Case{"disc", [](int side, double angle) { return NotchedDisc(side, angle, 0); }, false},
+        {"notched disc", [](int side, double angle) { return NotchedDisc(side, angle, 18); }},
+        {"ring with a tab", RingWithATab}}) {
+    const TestImage learnt = c.draw(150, 0);
     ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
     const AngleRange_struct range{-30, 30};
     EdgePointSearch ranged, unturned;
     ranged.options.angleRanges = &range, ranged.options.angleRangeCount = 1;
     unturned.options.mode = 0;
     for (const double angle : {0, 25, 38, 90, 180, 250}) {
-      const TestImage image = NotchedDisc(190, angle, notch);
-      EXPECT_EQ(ranged(image, learnt).size(), !notch || angle <= 30) << angle;
-      EXPECT_EQ(unturned(image, learnt).size(), !notch || angle == 0) << angle;
+      const TestImage image = c.draw(190, angle);
+      EXPECT_EQ(ranged(image, learnt).size(), !c.isTurned || angle <= 30) << c.name << angle;
+      EXPECT_EQ(unturned(image, learnt).size(), !c.isTurned || angle == 0) << c.name << angle;
     }
   }
+}
+
+TEST(EdgePoints, AsManyPartsAreReportedAsThereAreWithoutSeparationLimits) {
+  const auto cutDisc = [](int side, double degrees) {
+    return PartImage(side, side, [=](PointDouble pixel) {
+      const PointDouble p = Placement({}, -degrees, 1)(pixel - PointDouble{side / 2.0, side / 2.0});
+      return std::max(DiscOutline{{}, 30}(p), p.x - 21);
+    });
+  };
+  const TestImage learnt = cutDisc(90, 0);
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  EdgePointSearch search{.entries = {{22, 0}, {15, 0}, {18, -1}, {23, 10}, {24, 10}}};
+  search.options.matchCount = 4;
+  for (const double angle : {20, 110, 200, 290})
+    EXPECT_EQ(search(cutDisc(140, angle), learnt).size(), 1u) << angle;
 }
 
 // On a coarse level little but the ring is left, and all turns look alike.

@@ -10,7 +10,7 @@ namespace {
 class Refinement {
  public:
   Refinement(const MatchState& state, const TargetModelData& target)
-      : state_(state), edge_(state.model.edge), edges_(target.EdgePoints()) {}
+      : state_(state), target_(target), edge_(state.model.edge), edges_(target.EdgePoints()) {}
 
   void Run(std::span<const Finalist> candidates, std::vector<Finalist>& finalists) const {
     RefineAll(finalists);
@@ -96,14 +96,16 @@ class Refinement {
   }
 
   // All turns of a small hexagon meet the edge within the reach of the refinement, and a small hole
-  // is no feature. So the turn that fits most closely is sought.
+  // is no feature. So the turn that fits most closely is sought, about the middle of the outline
+  // itself, since a half turn of features may lie beside it.
   void TurnSmallPart(const SmallPart& part, Finalist& finalist) const {
     constexpr double kGoodFit = 0.96, kLeastGain = 0.01;
     const double fit = part.FitOf(finalist.match, edges_);
     if (fit >= kGoodFit) return;
+    const OutlinePlace place = part.PlaceUnder(finalist.match, target_, state_.options);
     GeometricMatch turned = finalist.match;
-    finalist.isOutside =
-        !TurnAbout(Placement(turned)(part.middle), part, edges_, state_.options, turned);
+    turned.scale = place.scale;
+    finalist.isOutside = !TurnAbout(place.middle, part, edges_, state_.options, turned);
     if (finalist.isOutside || part.FitOf(turned, edges_) < fit + kLeastGain) return;
     finalist.match = turned, finalist.shown = Refine(finalist.match);
   }
@@ -127,6 +129,7 @@ class Refinement {
   }
 
   const MatchState& state_;
+  const TargetModelData& target_;
   const TemplateEdge& edge_;
   const EdgePointIndex& edges_;
 };

@@ -35,7 +35,7 @@ void RefineAndScore(const MatchState& state, const TargetModelData& target,
 void AddSmallParts(const MatchState& state, const TargetModelData& target,
                    std::vector<Finalist>& finalists) {
   // Of the outline, and of all edges: a hole of 9 pixels may be missing in the image.
-  constexpr double kLeastShown = 0.95, kLeastFit = 0.7;
+  constexpr double kLeastShown = 0.9, kLeastFit = 0.8;
   const SmallPart& part = *state.model.smallPart;
   std::vector<PointDouble> found;
   for (const Finalist& f : finalists) found.push_back(Placement(f.match)(part.middle));

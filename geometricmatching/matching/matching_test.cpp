@@ -207,11 +207,16 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
   const auto wedge = [](PointDouble p) {
     return std::max({-p.x - 8, -p.y - 6, 0.6 * p.x + 0.8 * p.y - 4});
   };
+  const auto discWithATab = [](PointDouble p) {
+    return std::min(PointLength(p) - 13, std::max(std::abs(p.x - 14) - 4, std::abs(p.y) - 4));
+  };
   for (const Case& c :
        {Case{"square plate", DrawnShape{DrawnShape::kBox, {}, 60, 60, 0}, {{30, 0}, 16}},
         {"wedge of 24 pixels", wedge},
         {"plate of 30 pixels", DrawnShape{DrawnShape::kBox, {}, 15, 7.5, 0}, kNoHole, 99, 180},
         {"plate of 24 pixels with a hole", DrawnShape{DrawnShape::kBox, {}, 12, 8, 0}, {{4, 0}, 5}},
+        {"hexagon of 20 pixels", HexagonOutline{{}, 10}, kNoHole, 99, 60},
+        {"disc of 26 pixels with a tab", discWithATab},
         {"cut disc of 24 pixels", DiscOutline{{}, 12}, kNoHole, 8.5},
         {"small square", DrawnShape{DrawnShape::kBox, {}, 11.5, 11.5, 0}, kNoHole, 99, 90, 20},
         {"disc with a letter", discWithLetterL},
@@ -249,6 +254,23 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
       // Points on a round edge have partners at any angle, and hold the refinement back.
       EXPECT_NEAR(std::remainder(matches[0].pixel.angle - angle, c.period), 0, 8);
     }
+  }
+}
+
+// Its sides run on, and look the same at any scale.
+TEST(FeatureMatching, FindsTheCornerOfAPlateAtItsOwnScale) {
+  const auto draw = [](int side, const BracketPose& pose) {
+    const GeometricMatching::Placement back({}, -pose.angle, 1);
+    return PartImage(side, side, [&](PointDouble pixel) {
+      const PointDouble p = back(pixel - pose.at);
+      return std::max(p.x, p.y);
+    });
+  };
+  const TestImage learnt = draw(80, {{40, 40}});
+  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+  for (const double angle : {0, 35, 70, 105, 140, 175}) {
+    const BracketPose pose{{130.4, 125.7}, angle};
+    EXPECT_TRUE(IsAt(FeatureSearch()(draw(260, pose), learnt), pose)) << angle;
   }
 }
 

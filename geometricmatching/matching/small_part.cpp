@@ -23,7 +23,6 @@ double SmallPart::FitOf(const GeometricMatch& match, const EdgePointIndex& edges
 
 std::optional<SmallPart> SmallPartOf(const ImageTemplateModelData& data) {
   constexpr double kLongestOutline = 300;  // pixels
-  constexpr size_t kPointStep = 4;         // as in the signature
   constexpr double kMargin = 2, kMostOutside = 0.1;
   const std::vector<ModelCurve>& curves = data.features.curves;
   const auto longest =
@@ -38,9 +37,10 @@ std::optional<SmallPart> SmallPartOf(const ImageTemplateModelData& data) {
   for (const PolarPoint point : data.curveSignature)
     part.points.push_back(PolarPoint::Of(point.Vector() - part.middle));
   // Small holes are not in there. Open pieces mostly run beside the outline, as its echo.
+  const size_t step = SignatureStep(curves);
   for (const ModelCurve& curve : curves) {
     if (!curve.closed || curve.points.size() >= kLeastTemplateCurvePoints) continue;
-    for (size_t i = 0; i < curve.points.size(); i += kPointStep)
+    for (size_t i = 0; i < curve.points.size(); i += step)
       part.points.push_back(PolarPoint::Of(curve.points[i] - outline.location));
   }
   // A piece of texture also has some longest curve.
@@ -53,44 +53,63 @@ std::optional<SmallPart> SmallPartOf(const ImageTemplateModelData& data) {
   return part;
 }
 
-Matches PlaceOnOutlines(const SmallPart& part, std::span<const PointDouble> found,
-                        const TargetModelData& target, const MatchOptions& options) {
-  constexpr double kSizeTolerance = 0.13, kLeastRoughFit = 0.6;
-  constexpr size_t kWorkOfAPlace = 20'000;
-  struct Place {
-    PointDouble middle;
-    GeometricMatch match;
-    bool fits = false;
-  };
+std::optional<OutlinePlace> SmallPart::PlaceOn(const ModelCurve& curve,
+                                               const MatchOptions& options) const {
+  constexpr double kSizeTolerance = 0.13;
   const auto [least, most] = options.scaleRange;
   // A quick test that spares most outlines the measuring.
-  const auto mayFit = [least, most, size = part.size](const ModelCurve& curve) {
-    const double girth = double(curve.points.size()) / (kTwoPi * size);
-    return curve.closed && girth > 0.5 * least && girth < 2 * most;
-  };
-  std::vector<Place> places;
+  const double girth = double(curve.points.size()) / (kTwoPi * size);
+  if (!curve.closed || girth <= 0.5 * least || girth >= 2 * most) return std::nullopt;
+  const ClosedCurveFeature outline(curve);
+  const double scale = outline.size / size;
+  if (!ScaleAdmitted(options, scale, kSizeTolerance)) return std::nullopt;
+  return OutlinePlace{outline.location, std::clamp(float(scale), least, most)};
+}
+
+OutlinePlace SmallPart::PlaceUnder(const GeometricMatch& match, const TargetModelData& target,
+                                   const MatchOptions& options) const {
+  OutlinePlace nearest{Placement(match)(middle), match.scale};
+  const PointDouble seen = nearest.middle;
+  double least = size / 2;
+  const double farthest = 3 * size * match.scale;  // that any point of such an outline may lie
   for (const ModelCurve& curve : target.features.curves) {
-    if (!mayFit(curve)) continue;
-    const ClosedCurveFeature outline(curve);
-    const double scale = outline.size / part.size;
-    const auto isHere = [&](PointDouble middle) {
-      return PointLength(middle - outline.location) < part.size / 2;
-    };
-    if (!ScaleAdmitted(options, scale, kSizeTolerance) || std::ranges::any_of(found, isHere))
-      continue;
-    Place& place = places.emplace_back(outline.location);
-    place.match.scale = std::clamp(float(scale), least, most);
+    if (PointLength(curve.points[0] - seen) > farthest) continue;
+    const auto place = PlaceOn(curve, options);
+    if (!place || PointLength(place->middle - seen) >= least) continue;
+    least = PointLength(place->middle - seen), nearest = *place;
   }
-  if (places.empty()) return {};
+  return nearest;
+}
+
+Matches PlaceOnOutlines(const SmallPart& part, std::span<const PointDouble> found,
+                        const TargetModelData& target, const MatchOptions& options) {
+  constexpr double kLeastRoughFit = 0.6;
+  constexpr size_t kWorkOfAPlace = 20'000;
+  struct Trial {
+    OutlinePlace place;
+    GeometricMatch match{};
+    bool fits = false;
+  };
+  std::vector<Trial> trials;
+  for (const ModelCurve& curve : target.features.curves) {
+    const auto place = part.PlaceOn(curve, options);
+    const auto isHere = [&](PointDouble middle) {
+      return PointLength(middle - place->middle) < part.size / 2;
+    };
+    if (!place || std::ranges::any_of(found, isHere)) continue;
+    trials.push_back({*place});
+  }
+  if (trials.empty()) return {};
 
   const EdgePointIndex& edges = target.EdgePoints();
-  ForEachInParallel(places, kWorkOfAPlace, [&](Place& place) {
-    place.fits = TurnAbout(place.middle, part, edges, options, place.match) &&
-                 part.FitOf(place.match, edges) >= kLeastRoughFit;
+  ForEachInParallel(trials, kWorkOfAPlace, [&](Trial& trial) {
+    trial.match.scale = trial.place.scale;
+    trial.fits = TurnAbout(trial.place.middle, part, edges, options, trial.match) &&
+                 part.FitOf(trial.match, edges) >= kLeastRoughFit;
   });
   Matches matches;
-  for (const Place& place : places)
-    if (place.fits) matches.push_back(place.match);
+  for (const Trial& trial : trials)
+    if (trial.fits) matches.push_back(trial.match);
   return matches;
 }
 

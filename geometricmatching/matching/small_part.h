@@ -8,12 +8,23 @@
 
 namespace GeometricMatching {
 
+// An outline in the image that may be the part's.
+struct OutlinePlace {
+  PointDouble middle;
+  float scale;
+};
+
 // The points of all edges, also of small holes, about the middle of the outline.
 struct SmallPart : PointsAboutMiddle {
   double size = 0;  // of the outline, as in ClosedCurveFeature
 
   // How closely the points meet the image's edges, from 0 to 1. Whole parts reach 0.88.
   double FitOf(const GeometricMatch& match, const EdgePointIndex& edges) const;
+  // Nothing for an outline of another size.
+  std::optional<OutlinePlace> PlaceOn(const ModelCurve& curve, const MatchOptions& options) const;
+  // That of the outline on which the match lies, or else its own.
+  OutlinePlace PlaceUnder(const GeometricMatch& match, const TargetModelData& target,
+                          const MatchOptions& options) const;
 };
 
 // Nothing for larger parts, and for those without a closed outline.

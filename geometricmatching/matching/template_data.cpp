@@ -98,12 +98,20 @@ CoverageCurve FinalScoreDataOf(const ModelCurve& curve, PointDouble centre) {
 }
 
 void SampleCurveSignature(const ModelCurve& curve, GreyPlane pixels, PointDouble centre,
-                          std::vector<PolarPoint>& signature) {
-  for (size_t i = 0; i + kSampleStep <= curve.points.size(); i += kSampleStep)
+                          size_t step, std::vector<PolarPoint>& signature) {
+  for (size_t i = 0; i + step <= curve.points.size(); i += step)
     signature.push_back(PolarPoint::Of(LocateEdgeNear(pixels, curve.points[i]) - centre));
 }
 
 }  // namespace
+
+size_t SignatureStep(std::span<const ModelCurve> curves) {
+  constexpr size_t kLeastPoints = 50;
+  size_t points = 0;
+  for (const ModelCurve& curve : curves)
+    if (curve.points.size() >= kLeastTemplateCurvePoints) points += curve.points.size();
+  return std::clamp<size_t>(points / kLeastPoints, 1, kSampleStep);
+}
 
 SortedFeature::SortedFeature(const Feature& of, int32_t indexInKind, PointDouble templateSize)
     : feature(&of), kindIndex(indexInKind) {
@@ -149,9 +157,10 @@ void ImageTemplateModelData::Build(const GRImage_struct* image) {
   templateSize = PixelCentre({image->width, image->height});
   RebuildFeatures();
   const GreyPlane pixels = PixelsOf<PixelU8>(image);
+  const size_t step = SignatureStep(features.curves);
   for (const ModelCurve& curve : features.curves) {
     if (curve.points.size() >= kLeastTemplateCurvePoints)
-      SampleCurveSignature(curve, pixels, templateSize / 2, curveSignature);
+      SampleCurveSignature(curve, pixels, templateSize / 2, step, curveSignature);
   }
   if (!samples) samples = SampleTemplatePoints(pixels, PixelsOf<PixelU8>(mask));
 }

@@ -28,12 +28,16 @@ struct TemplateModelData {
 // Ranks all features. The list stays empty when none is fit to lead it.
 void BuildSortedFeatureList(TemplateModelData& model);
 
+// The signature has every fourth point of the curves, and more of small parts: on a hexagon of 20
+// pixels each fourth one is a corner or the middle of a side, whichever way the hexagon lies.
+size_t SignatureStep(std::span<const ModelCurve> curves);
+
 struct ImageTemplateModelData : TemplateModelData {
   AutoGRImage mask{OVRA_IMAGE_U8};  // the edit image of curve extraction; 0 x 0 for none
   PointFloat originOffset{};
   std::optional<TemplateSamples> samples;     // an old set's templates have none
   std::vector<CoverageCurve> finalScoreData;  // the curves that used features rest on
-  std::vector<PolarPoint> curveSignature;     // every fourth edge point, from the middle
+  std::vector<PolarPoint> curveSignature;     // edge points at SignatureStep, from the middle
 
   // Of the leading sorted features: those that matching uses, and those that can start a search.
   size_t usedFeatureCount = 0, usableFeatureCount = 0;

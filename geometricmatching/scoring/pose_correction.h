@@ -30,8 +30,13 @@ class PoseCorrection {
   // Once, after at least one pair. What no pair tells stays as it is, such as the turn of a disc.
   void Solve() {
     constexpr double kHold = 0.001;  // beside the share of the pairs that tell of a move
+    // The sides of a corner look the same at any scale, and the noise of their points would shrink
+    // it. So each pair has to tell as much of the growth as an edge 2 pixels off the position.
+    constexpr double kLeastOfGrowth = 2 * 2, kFirmHold = 1e6;
     for (int i = 0; i < kUnknowns; ++i) normal_[i][i] += kHold * (i < 2 ? count_ : squaredArms_);
-    CholeskySolve({normal_[0], kUnknowns, kUnknowns}, AsColumn(solution_));
+    if (ToldOfGrowth() < kLeastOfGrowth * double(count_) + kHold * squaredArms_)
+      normal_[3][3] += kFirmHold * squaredArms_;
+    CholeskySolve({normal_[0].data(), kUnknowns, kUnknowns}, AsColumn(solution_));
   }
   PointDouble Shift() const { return {solution_[0], solution_[1]}; }
   double Turn() const { return solution_[2]; }  // in radians, counter-clockwise on the screen
@@ -40,9 +45,21 @@ class PoseCorrection {
  private:
   static constexpr int kUnknowns = 4;
 
+  // What is left to the growth once the other unknowns have explained what they can.
+  double ToldOfGrowth() const {
+    auto rest = normal_;
+    for (int k = 0; k + 1 < kUnknowns; ++k) {
+      for (int i = k + 1; i < kUnknowns; ++i) {
+        const double share = rest[k][i] / rest[k][k];
+        for (int j = i; j < kUnknowns; ++j) rest[i][j] -= share * rest[k][j];
+      }
+    }
+    return rest[kUnknowns - 1][kUnknowns - 1];
+  }
+
   size_t count_ = 0;
   double squaredArms_ = 1;  // holds the turn even if all points lie on the position
-  double normal_[kUnknowns][kUnknowns] = {};  // only the upper triangle
+  std::array<std::array<double, kUnknowns>, kUnknowns> normal_{};  // only the upper triangle
   std::array<double, kUnknowns> solution_{};
 };
 

@@ -1,5 +1,8 @@
 #include "geometricmatching/scoring/turn_counts.h"
 
+#include "geometry/fits/circle_fit.h"
+#include "geometry/fits/circle_model.h"
+
 namespace GeometricMatching {
 namespace {
 
@@ -56,22 +59,38 @@ class EdgeRings {
   std::vector<uint8_t> rings_;
 };
 
-// Of the smallest circle round the points. Steps towards whichever point lies farthest, none longer
-// than the last.
-PointDouble MiddleOfCircleRound(std::span<const PointDouble> points) {
+// The smallest one round the points. Its middle steps towards whichever point lies farthest, no
+// step longer than the last.
+CircleModel CircleRound(std::span<const PointDouble> points) {
   constexpr int kSteps = 300;
-  constexpr size_t kMostPoints = 1000;  // looked at in a step
-  const size_t stride = points.size() / kMostPoints + 1;
-  PointDouble middle{};
+  CircleModel circle{};
   for (int step = 2; step < kSteps; ++step) {
     PointDouble farthest{};
-    for (size_t i = 0; i < points.size(); i += stride) {
-      const PointDouble arm = points[i] - middle;
+    for (const PointDouble point : points) {
+      const PointDouble arm = point - circle.centre;
       if (SquaredLength(arm) > SquaredLength(farthest)) farthest = arm;
     }
-    middle = middle + farthest / step;
+    circle = {circle.centre + farthest / step, PointLength(farthest)};
   }
-  return middle;
+  return circle;
+}
+
+// A part that looks alike in several turns does so about this point. A ring with a long tab looks
+// the same about the middle of the ring, and not of the circle round both.
+PointDouble MiddleOf(std::span<const PointDouble> all) {
+  constexpr CircleFitOptions kOptions{
+      .rejectOutliers = 1, .minimumScore = 0, .pixelRadius = 1.5, .maxIterations = 200};
+  constexpr double kLeastShare = 0.4;
+  constexpr size_t kMostPoints = 1000;  // are looked at
+  std::vector<PointDouble> points;
+  for (size_t i = 0; i < all.size(); i += all.size() / kMostPoints + 1) points.push_back(all[i]);
+  const CircleModel round = CircleRound(points);
+  CircleFit ring;
+  const Status fitted = FitCircleCore(ToFloats(points), kOptions, ring);
+  ThrowUnless(fitted != kOutOfMemory, fitted);
+  const bool isRing = fitted == kSuccess && ring.keptCount >= kLeastShare * double(points.size()) &&
+                      ring.radius <= round.radius + kOptions.pixelRadius;
+  return isRing ? ToDouble(ring.centre) : round.centre;
 }
 
 }  // namespace
@@ -79,7 +98,7 @@ PointDouble MiddleOfCircleRound(std::span<const PointDouble> points) {
 PointsAboutMiddle PointsAboutMiddle::Of(std::span<const PolarPoint> edge) {
   std::vector<PointDouble> places;
   for (const PolarPoint point : edge) places.push_back(point.Vector());
-  PointsAboutMiddle part{MiddleOfCircleRound(places), {}};
+  PointsAboutMiddle part{MiddleOf(places), {}};
   for (const PointDouble place : places) part.points.push_back(PolarPoint::Of(place - part.middle));
   return part;
 }

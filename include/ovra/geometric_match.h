@@ -23,17 +23,16 @@
  * - Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
  *
  * Where parts touch or hide each other, more matches than there are parts bring wrong ones at
- * scores of over 800. Add {26, 3}, which scores by the edge fit alone: beside 1,728 such parts the
- * five gave 874 wrong matches, and 121 with it. A hidden end of a part may leave its position a
+ * scores of over 800. Add {26, 3}, which scores by the edge fit alone: beside 1,296 such parts the
+ * five gave 163 wrong matches, and 73 with it. A hidden end of a part may leave its position a
  * pixel off.
  *
  * The score stays high wherever the template's edges lie within 10 pixels of any edge. In dense
  * clutter, such as a circuit board, wrong poses pass 800: look at `correlationScore` too.
  *
  * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as
- * a disc with a notch, but not a ring with a long tab, nor one in three of those that lack a fifth
- * of their edge. A part up to 5 degrees outside is reported at the end of the range, and so is one
- * in ten up to 9.
+ * a disc with a notch, but not most of those that lack a quarter of their edge. A part up to 5
+ * degrees outside is reported at the end of the range, and so is one in ten up to 9.
  *
  * Images are U8, I16 or U16. Angles are degrees, counter-clockwise on the screen. A match's
  * position is where the template's point (width / 2.0, height / 2.0) lies, half a pixel right of

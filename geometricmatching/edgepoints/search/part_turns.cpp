@@ -19,19 +19,23 @@ float SnapAngleToRanges(float angle, std::span<const FloatInterval> ranges) {
   return ReportedAngle(snapped);
 }
 
-// The share of the points that have an edge within `reach` pixels, along the rows and columns.
+// Within `reach` pixels, along the rows and columns.
+bool HasEdgeNear(GreyPlane edges, PointDouble at, int reach) {
+  const Point_struct pixel{RoundedIndex(at.x), RoundedIndex(at.y)};
+  const int right = std::min(pixel.x + reach, edges.width - 1);
+  const int bottom = std::min(pixel.y + reach, edges.height - 1);
+  for (int y = std::max(pixel.y - reach, 0); y <= bottom; ++y) {
+    for (int x = std::max(pixel.x - reach, 0); x <= right; ++x)
+      if (edges(x, y)) return true;
+  }
+  return false;
+}
+
+// The share of the points that have an edge near them.
 double ShareOnEdges(GreyPlane edges, std::span<const DirectedPoint> points, const Placement& place,
                     int reach) {
   const auto hasEdge = [&](const DirectedPoint& point) {
-    const PointDouble at = place(point.at);
-    const Point_struct pixel{RoundedIndex(at.x), RoundedIndex(at.y)};
-    const int right = std::min(pixel.x + reach, edges.width - 1);
-    const int bottom = std::min(pixel.y + reach, edges.height - 1);
-    for (int y = std::max(pixel.y - reach, 0); y <= bottom; ++y) {
-      for (int x = std::max(pixel.x - reach, 0); x <= right; ++x)
-        if (edges(x, y)) return true;
-    }
-    return false;
+    return HasEdgeNear(edges, place(point.at), reach);
   };
   return double(std::ranges::count_if(points, hasEdge)) / points.size();
 }
@@ -69,6 +73,20 @@ bool PartTurns::AreOnOnePart(const GeometricMatch& a, const GeometricMatch& b) c
   const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
   return PointLength(way) <= a.scale * search_.model.size.Reach() &&
          std::abs(SignedAngle(b.angle - a.angle)) >= kLeastTurn && LookAlike(a, b);
+}
+
+bool PartTurns::SeesNoMore(const GeometricMatch& weaker, const GeometricMatch& better) const {
+  constexpr double kLeastShare = 0.9;
+  constexpr int kShownReach = 1, kSharedReach = 3;
+  const PointDouble way = ToDouble(weaker.position) - ToDouble(better.position);
+  if (PointLength(way) > better.scale * search_.model.size.Reach() * 2) return false;
+  const Placement inImage(weaker), inBetter = SeenFrom(better, weaker);
+  size_t shown = 0, shared = 0;
+  for (const DirectedPoint& point : edges_.templatePoints) {
+    if (!HasEdgeNear(edges_.imageMarks, inImage(point.at), kShownReach)) continue;
+    ++shown, shared += HasEdgeNear(edges_.templateMarks, inBetter(point.at), kSharedReach);
+  }
+  return double(shared) >= kLeastShare * double(shown);
 }
 
 GeometricMatch PartTurns::BestTurn(GeometricMatch match, bool admitted) const {
@@ -112,13 +130,17 @@ bool PartTurns::Admits(double clockwise) const {
   });
 }
 
-// The share of the edge in `b` that lies within `reach` pixels of that in `a`.
-double PartTurns::SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const {
+// Takes points of the template in `b` to its pixels in `a`.
+Placement PartTurns::SeenFrom(const GeometricMatch& a, const GeometricMatch& b) const {
   const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
   const PointDouble centre =
       Placement({}, -a.angle, 1 / a.scale)(way) + search_.model.size.ReferencePoint();
-  const Placement seenFromA(centre, b.angle - a.angle, b.scale / a.scale);
-  return ShareOnEdges(edges_.templateMarks, edges_.templatePoints, seenFromA, reach);
+  return Placement(centre, b.angle - a.angle, b.scale / a.scale);
+}
+
+// The share of the edge in `b` that lies within `reach` pixels of that in `a`.
+double PartTurns::SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const {
+  return ShareOnEdges(edges_.templateMarks, edges_.templatePoints, SeenFrom(a, b), reach);
 }
 
 double PartTurns::ShownShare(const GeometricMatch& match) const {

@@ -27,6 +27,9 @@ class PartTurns {
   bool LookAlike(const GeometricMatch& a, const GeometricMatch& b) const;
   // Whether the two lie on one part, which looks much the same at both angles.
   bool AreOnOnePart(const GeometricMatch& a, const GeometricMatch& b) const;
+  // Whether nearly all that the image shows of the weaker one's edge is edge of the better one,
+  // too. Then it is no part of its own.
+  bool SeesNoMore(const GeometricMatch& weaker, const GeometricMatch& better) const;
   // Turns the match about its middle to where most of its points meet an edge, at the angles that
   // the ranges admit or at the others.
   GeometricMatch BestTurn(GeometricMatch match, bool admitted) const;
@@ -37,6 +40,7 @@ class PartTurns {
  private:
   bool AdmitsAll() const;
   bool Admits(double clockwise) const;
+  Placement SeenFrom(const GeometricMatch& a, const GeometricMatch& b) const;
   double SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const;
   double ShownShare(const GeometricMatch& match) const;
 
