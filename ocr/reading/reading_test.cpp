@@ -546,6 +546,16 @@ TEST(ReadText, FindsPrintOnMuchGroundAndUnderUnevenLight) {
       EXPECT_EQ(reader.Text(DrawPrint(lit)), lit.text)
           << "dark " << dark << ", light " << lastLight;
     }
+
+    // The first paper hardly differs from the last bars.
+    reader.threshold.mode = OVRA_OCR_UNIFORM;
+    reader.threshold.dualThreshold = false;
+    const TestImage bars = GeneratedImage<PixelU8>(160, 30, [dark](int x, int y) {
+      const bool isBar = x % 20 >= 8 && x % 20 < 12 && y >= 5 && y < 25;
+      const int level = 150 + 70 * x / 160 - 80 * isBar;
+      return dark ? level : 255 - level;
+    });
+    EXPECT_EQ(reader.Read(bars, nullptr)->count, 8u) << "dark " << dark;
   }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ocr/segmentation/automatic_threshold.h"
+#include "platform/kernels/numbers.h"
 
 namespace Ocr {
 namespace {
@@ -35,6 +36,29 @@ bool LiesInPaper(int threshold, const SampledHistogram& histogram, bool dark) {
   const auto [towardsInk, away] = dark ? std::pair(below, above) : std::pair(above, below);
   if (away > 2 * towardsInk + 2) return false;
   return dark ? threshold >= middle - away - 1 : threshold <= middle + away + 1;
+}
+
+// How much of the ink's outline runs where the levels hardly change. Strokes have edges there, and
+// where all is ink, or nothing, they have none. Every other row tells enough.
+KERNEL double FlatShareOfOutline(GreyPlane pixels, GreyRange ink) {
+  constexpr int kLeastEdge = 5;  // grey levels from one pixel to the next
+  const uint8_t first = uint8_t(ink.lower), span = uint8_t(ink.upper - ink.lower);
+  int64_t length = 0, flat = 0;
+  for (int y = 0; y + 1 < pixels.height; y += 2) {
+    const uint8_t *row = pixels.row(y), *next = pixels.row(y + 1);
+    int inRow = 0, flatInRow = 0;
+    for (int x = 0; x + 1 < pixels.width; ++x) {
+      const bool isInk = uint8_t(row[x] - first) <= span;
+      const bool toRight = isInk != (uint8_t(row[x + 1] - first) <= span),
+                 down = isInk != (uint8_t(next[x] - first) <= span);
+      inRow += toRight + down;
+      flatInRow += (toRight & (AbsoluteDifference(row[x], row[x + 1]) < kLeastEdge)) +
+                   (down & (AbsoluteDifference(row[x], next[x]) < kLeastEdge));
+    }
+    length += inRow;
+    flat += flatInRow;
+  }
+  return length > 0 ? double(flat) / double(length) : 1;
 }
 
 }  // namespace
@@ -120,17 +144,25 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
     const auto inkUpTo = [&](int threshold) {
       return CountPixelsInRange(part, RangeUpTo(threshold));
     };
+    // Where the light falls, or where the tails take a little ink for outliers, their threshold
+    // lies among the paper's levels.
+    const bool liesInPaper = LiesInPaper(bounds.threshold, histogram, dark_);
     // A table whose level lies between ink and paper is ink for the tails, which does no harm if
     // what touches the edge is removed. Bold print in a tight region is also more than the share,
-    // but not three times as much.
+    // but not three times as much, and its threshold lies far from the paper.
+    const int mostPrint = liesInPaper ? 2 : 3;
     const bool takesTable =
-        !settings_.rejectBorder && inkUpTo(bounds.threshold) > 3 * inkUpTo(share);
-    // They also part the paper's own levels where the light falls, or where they take a little ink
-    // for outliers.
-    if (takesTable || LiesInPaper(bounds.threshold, histogram, dark_)) {
-      return {dark_ ? std::min(bounds.threshold, share) : std::max(bounds.threshold, share),
-              std::nullopt};
+        !settings_.rejectBorder && inkUpTo(bounds.threshold) > mostPrint * inkUpTo(share);
+    // A threshold parts the paper if its outline runs through it more than the share's does.
+    const auto flatShare = [&](int threshold) {
+      return FlatShareOfOutline(part, RangeUpTo(threshold));
+    };
+    constexpr double kNoise = 0.01;
+    if (takesTable || (liesInPaper && flatShare(bounds.threshold) > flatShare(share) + kNoise)) {
+      bounds.threshold =
+          dark_ ? std::min(bounds.threshold, share) : std::max(bounds.threshold, share);
     }
+    if (takesTable || liesInPaper) return bounds;  // what is extreme may be ink at one end
   }
   if (settings_.dualThreshold) bounds.tail = TailBound(histogram, limits, dark_);
   return bounds;
