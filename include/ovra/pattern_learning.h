@@ -37,8 +37,9 @@ typedef enum PatternLearnOption_enum {
   OVRA_LEARN_OFFSET_Y = 103,
   OVRA_LEARN_ANGLE_OFFSET = 104,
   /* 0 to 10: the lowest pyramid level whose turned samples are stored, and at which a search with
-   * rotation may start. Lower ones make larger files. The default, -1, takes 2 if it can. One
-   * above the start level must be below the highest level. */
+   * rotation may start. Lower ones make larger files. The default, -1, takes 2 if it can. Take 1
+   * for gradients where a side has only 12 or 13 pixels: that found 48 of 48 turned parts, and the
+   * default 14. One above the start level must be below the highest level. */
   OVRA_LEARN_INITIAL_LEVEL = 105,
   /* A filter for template and search image. 0, the default: none. 1: the logarithm of Sobel edges.
    * 2: Sobel edges. 3: coarse levels are made by diffusion. The image that is learnt or searched

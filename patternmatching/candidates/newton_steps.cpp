@@ -14,6 +14,9 @@ namespace {
 
 constexpr int kStepsBeforeConvergence = 16;
 
+// Samples are whole numbers, which alone changes the agreement by less than this.
+constexpr double kLeastLoss = 0.01;
+
 // For one thread.
 class Refiner {
  public:
@@ -22,9 +25,11 @@ class Refiner {
 
   // Returns whether the candidate stays.
   bool Refine(Candidate& candidate, const NewtonPass& pass) {
-    const double start = rules_.turns ? ToRadians(candidate.angle) : 0;
-    Pose pose{candidate.x, candidate.y, start};
-    bool converged = !pass.mustConverge, allowed = IsAllowed(candidate.angle);
+    const Pose start{candidate.x, candidate.y, rules_.turns ? ToRadians(candidate.angle) : 0};
+    const bool startsAllowed = IsAllowed(candidate.angle);
+    const double agreement = AgreementAt(start);
+    Pose pose = start;
+    bool converged = !pass.mustConverge, allowed = startsAllowed;
     for (int k = 0; k < pass.steps; ++k) {
       const std::optional<Pose> step = StepAt(pose);
       if (!step) break;
@@ -39,13 +44,19 @@ class Refiner {
                   std::abs(step->radians) < pass.radians;
       if (converged) break;
     }
+    double reached = AgreementAt(pose);
+    // Points at the rim of a faint part see a much stronger ground, and can lead away from it.
+    if (reached < agreement - kLeastLoss) {
+      pose = start;
+      allowed = startsAllowed;
+      reached = agreement;
+    }
     candidate.x = float(pose.x);
     candidate.y = float(pose.y);
     // An angle that stays the same keeps clear of rounding: it may be the bound of a range.
-    if (pose.radians != start) candidate.angle = ToDegrees(pose.radians);
+    if (pose.radians != start.radians) candidate.angle = ToDegrees(pose.radians);
     if (rules_.turns) candidate.angle = WithinOneTurn(candidate.angle);
-    if (rules_.scores)
-      candidate.score = Limited(DotProductF32(SampleAt(pose), set_.values), 0.0, 1.0);
+    if (rules_.scores) candidate.score = Limited(reached, 0.0, 1.0);
     return converged && (allowed || pass.keepsAnyAngle);
   }
 
@@ -64,6 +75,8 @@ class Refiner {
     NormalizeSamplesF32(samples_);
     return samples_;
   }
+
+  double AgreementAt(Pose pose) { return DotProductF32(SampleAt(pose), set_.values); }
 
   // Along the template's own axes; nothing where the equations are singular.
   std::optional<Pose> StepAt(Pose pose) {

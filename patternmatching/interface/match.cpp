@@ -18,6 +18,13 @@ bool ShowsTemplate(const TemplateLevel& level, const TemplateLevel& finest, bool
   return level.sampleCount >= kLeastPoints && level.valueRange >= finest.valueRange / 4;
 }
 
+// The pixels at a level's rim have no gradients. What a narrow template then has left does not tell
+// how it is turned: at 24 to 31 pixels in width more than half of the parts were lost.
+bool IsTooNarrowToTurn(const TemplateLevel& level, SampleKind kind) {
+  constexpr int kLeastSide = 5;
+  return kind == SampleKind::kGradient && std::min(level.width, level.height) < kLeastSide;
+}
+
 // The learnt one, unless too little of the template is left there or on a level on the way down.
 // Parts are lost on such a level, so the search starts below it.
 int DefaultStartLevel(const LearntTemplate& learnt, bool turned) {
@@ -27,7 +34,8 @@ int DefaultStartLevel(const LearntTemplate& learnt, bool turned) {
     return turned ? learnt.rotation->levels[i][0] : learnt.shift->levels[i];
   };
   while (level < learnt.startLevel &&
-         ShowsTemplate(unturned(level + 1), unturned(0), learnt.mask != nullptr))
+         ShowsTemplate(unturned(level + 1), unturned(0), learnt.mask != nullptr) &&
+         !(turned && IsTooNarrowToTurn(unturned(level + 1), learnt.kind)))
     ++level;
   return level;
 }

@@ -184,6 +184,53 @@ TEST(MatchPattern, ANotchTellsHowRingsAreTurned) {
   }
 }
 
+TEST(MatchPattern, FindsEveryPartOnAFullTray) {
+  constexpr int kSide = 10;
+  std::vector<PartPose> parts;
+  for (int i = 0; i < kSide * kSide; ++i)
+    parts.push_back({40.2 + 60 * (i % kSide), 39.7 + 60 * (i / kSide), double(37 * i % 360)});
+  const TestImage tray = TrayOfParts(620, 620, parts, 3);
+  EXPECT_TRUE(AreAt(FindPattern(tray, Learnt(kCircle), {2, 120, 700, {kCircle}}), parts));
+}
+
+struct TexturedPart {
+  Point_struct size;
+  double contrast, ground, groundContrast;
+};
+
+// A rectangular cut of a soft texture, at a pose on another one.
+TestImage ImageOf(const TexturedPart& part, int width, int height, PartPose pose) {
+  const double radians = ToRadians(pose.degrees);
+  const auto greyAt = [&](int x, int y) {
+    const double dx = x - pose.x, dy = y - pose.y;
+    const double u = dx * std::cos(radians) - dy * std::sin(radians);
+    const double v = dx * std::sin(radians) + dy * std::cos(radians);
+    if (std::abs(u) > part.size.x / 2.0 || std::abs(v) > part.size.y / 2.0) {
+      const double texture = std::sin(x / 6.0 + y / 15.0) + std::cos(y / 8.0 - x / 17.0);
+      return uint8_t(part.ground + part.groundContrast * texture);
+    }
+    const double texture = std::sin(u / 7 + 1) * std::cos(v / 9) + std::sin(u / 11 - v / 8);
+    return uint8_t(110 + part.contrast * texture);
+  };
+  return WithBorder(GeneratedImage<PixelU8>(width, height, greyAt), 3);
+}
+
+// On white, the points at the rim of a faint part pull its refinement away. A narrow part has
+// hardly any gradients on coarse levels.
+TEST(MatchPattern, GradientsFindFaintAndNarrowPartsAtAnyAngle) {
+  for (const TexturedPart& part : {TexturedPart{{50, 50}, 30, 255, 0}, {{26, 110}, 40, 110, 40}}) {
+    const auto [width, height] = part.size;
+    const TestImage pattern =
+        ImageOf(part, width, height, {(width - 1) / 2.0, (height - 1) / 2.0, 0});
+    LearnPattern(pattern, kCircle);
+    for (int degrees = 3; degrees < 360; degrees += 24) {
+      const std::vector<PartPose> pose = {{140.3, 129.6, degrees + 0.4}};
+      const TestImage image = ImageOf(part, 280, 260, pose[0]);
+      EXPECT_TRUE(AreAt(FindPattern(image, pattern, {3, 1, 600, {kCircle}}), pose, 1)) << degrees;
+    }
+  }
+}
+
 // It hides some parts from the gradients, whatever the number.
 TEST(MatchPattern, ADerivedNumberOfCandidatesFindsInABusyImageWhatTheDefaultFinds) {
   int byDefault = 0, derived = 0;

@@ -34,9 +34,29 @@ bool DefersAngles(const Search& search) {
   return search.context.coarseAngleStep / 2 >= 2 && side <= kSmallSide;
 }
 
+// Many poses of a few places can fill the list. So the best peaks join it that lie beside none.
+void AddFurtherPeaks(Candidates& poses, const StartLevelScores& scores, size_t limit) {
+  const int step = scores.width + 2;  // with a margin around all positions
+  std::vector<bool> isTaken(size_t(step) * (scores.height + 2));
+  const auto cellOf = [=](const Candidate& pose) {
+    return (size_t(pose.y) + 1) * step + size_t(pose.x) + 1;
+  };
+  for (const Candidate& pose : poses) {
+    for (const size_t row : {cellOf(pose) - step, cellOf(pose), cellOf(pose) + step})
+      std::fill_n(isTaken.begin() + (row - 1), 3, true);
+  }
+  for (Candidate peak : ScanScoreMapPeaksU16(scores.map(), /*allowance=*/0, limit)) {
+    if (isTaken[cellOf(peak)]) continue;
+    peak.angle = scores.DegreesAt(int(peak.x), int(peak.y));
+    poses.push_back(peak);
+  }
+  SortByScore(poses);
+}
+
 // The best coarse angles at the peaks of the best scores.
 Candidates SearchStartLevel(const SearchLevel& level, size_t capacity) {
   constexpr int kLargerNeighbours = 2;
+  constexpr size_t kFurtherPeaks = 100, kFurtherPeaksPerMatch = 3;  // more take longer
   const Search& search = level.search;
   float threshold = float(search.minimumScore * 0.5 / 1000);
   // Up to 30 % of the samples may yet be left out.
@@ -48,6 +68,8 @@ Candidates SearchStartLevel(const SearchLevel& level, size_t capacity) {
     return !IsPeak(scores.map(), int(pose.x), int(pose.y), kLargerNeighbours);
   });
   scores.poses.resize(std::min(scores.poses.size(), capacity));
+  const size_t furtherPeaks = kFurtherPeaks + kFurtherPeaksPerMatch * size_t(search.requested - 1);
+  AddFurtherPeaks(scores.poses, scores, std::min(furtherPeaks, capacity));
   return std::move(scores.poses);
 }
 

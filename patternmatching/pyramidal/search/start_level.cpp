@@ -10,20 +10,24 @@ namespace {
 constexpr int kTileColumns = 64, kTileRows = 10;
 constexpr size_t kPosesPerPosition = 4;
 
-KERNEL void KeepLarger(const double* scores, size_t count, double* best) {
-  LANES for (size_t i = 0; i < count; ++i) best[i] = std::max(best[i], scores[i]);
+KERNEL void KeepLarger(const double* scores, size_t count, double pattern, double* best,
+                       double* bestPattern) {
+  LANES for (size_t i = 0; i < count; ++i) {
+    bestPattern[i] = scores[i] > best[i] ? pattern : bestPattern[i];
+    best[i] = std::max(best[i], scores[i]);
+  }
 }
 
 // For one thread, which gives it bands of rows from the top down.
 class BandScanner {
  public:
   BandScanner(const SearchLevel& level, LevelScorer& scorer, const LevelPatterns& patterns,
-              double threshold, size_t capacity, Plane<uint16_t> map)
+              double threshold, size_t capacity, StartLevelScores& scores)
       : area_(level.area),
         patterns_(patterns),
         threshold_(threshold),
         wantsPoses_(capacity > 0),
-        map_(map),
+        scores_(scores),
         scorer_(scorer),
         poses_(capacity) {}
 
@@ -46,16 +50,22 @@ class BandScanner {
   void ScanTile(const RectBounds& tile) {
     scorer_.Score(patterns_, tile);
     const std::ptrdiff_t step = scorer_.scores(0).step;
-    double best[kTileRows * kTileColumns] = {};
+    double best[kTileRows * kTileColumns] = {}, bestPattern[kTileRows * kTileColumns] = {};
     for (size_t i = 0; i < patterns_.size(); ++i)
-      KeepLarger(scorer_.scores(i).first, step * (tile.bottom - tile.top), best);
+      KeepLarger(scorer_.scores(i).first, step * (tile.bottom - tile.top), double(i), best,
+                 bestPattern);
 
     for (int y = tile.top; y < tile.bottom; ++y) {
       const auto [first, last] = seeds_[y - tile.top];
       for (int x = std::max(first, tile.left); x < std::min(last + 1, tile.right); ++x) {
-        const double score = best[(y - tile.top) * step + x - tile.left];
+        const std::ptrdiff_t inTile = (y - tile.top) * step + x - tile.left;
+        const double score = best[inTile];
         if (score < threshold_) continue;
-        if (score > threshold_) map_(x, y) = uint16_t(score * kFullMapScore);
+        if (score > threshold_) {
+          const size_t position = size_t(y) * scores_.width + x;
+          scores_.best[position] = uint16_t(score * kFullMapScore);
+          scores_.degrees[position] = uint16_t(patterns_.degrees()[size_t(bestPattern[inTile])]);
+        }
         if (wantsPoses_ && score > poses_.cut()) AddBestPoses({x, y});
       }
     }
@@ -80,7 +90,7 @@ class BandScanner {
   const LevelPatterns& patterns_;
   double threshold_;
   bool wantsPoses_;
-  Plane<uint16_t> map_;
+  StartLevelScores& scores_;  // but for the poses; each thread has rows of its own
   LevelScorer& scorer_;
   RotatedRectangularRegion::Columns seeds_[kTileRows];
   Candidates band_;
@@ -92,15 +102,15 @@ class BandScanner {
 StartLevelScores ScanStartLevel(const SearchLevel& level, const LevelPatterns& patterns,
                                 double threshold, size_t capacity) {
   const int width = level.image->width, height = level.image->height;
-  StartLevelScores scores{width, height, std::vector<uint16_t>(size_t(width) * height), {}};
+  const std::vector<uint16_t> none(size_t(width) * height);
+  StartLevelScores scores{width, height, none, none, {}};
   if (patterns.size() == 0) return scores;
 
   const RectBounds& bounds = level.area.bounds();
   const int bands = DivideRoundingUp(bounds.bottom - bounds.top, kTileRows);
   std::vector<Candidates> found(bands);
   const auto scan = [&](LevelScorer& scorer, int begin, int end) {
-    BandScanner scanner(level, scorer, patterns, threshold, capacity,
-                        {scores.best.data(), width, width, height});
+    BandScanner scanner(level, scorer, patterns, threshold, capacity, scores);
     for (int band = begin; band < end; ++band) {
       const int top = bounds.top + band * kTileRows;
       scanner.Scan(top, std::min(top + kTileRows, bounds.bottom));
