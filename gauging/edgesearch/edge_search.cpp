@@ -102,10 +102,11 @@ bool EdgeSearch::LayBand(const GRImage_struct* image, const SearchSegment& segme
 
 bool EdgeSearch::MoveToCorrectedImage(PointFloat requestedStart, const ClipRectangle& bounds,
                                       Band& band) {
-  PointConverter convert{calibration};
+  // The calibration may hold for the search alone, so the corners of the image do not count.
+  PointConverter convert{calibration}, convertBounds{calibration};
   const auto [low, high] = bounds;
   PointFloat outline[] = {low, {high.x, low.y}, high, {low.x, high.y}};
-  for (PointFloat& corner : outline) corner = convert.ToCorrected(corner);
+  for (PointFloat& corner : outline) corner = convertBounds.ToCorrected(corner);
   band.boundsTest = calibration.IsNonLinear() || TestPolygonConvexity<PointFloat>(outline) == 0;
 
   for (PointFloat& corner : band.corners) corner = convert.ToCorrected(corner);

@@ -97,12 +97,19 @@ TEST_F(CalibratedTools, ABentEdgeIsStraightInTheRealWorld) {
 }
 
 TEST_F(CalibratedTools, AFailedConversionConcernsOnlyItsLine) {
-  BentCalibration partly(0);
-  partly.validAbove = 55, partly.validBelow = 65;
-  const auto rake =
-      Owned(ovraRake2(SceneOf(partly, HalfPlaneDepth({50, 0}, 0)),
-                      RegionOf({{OVRA_CONTOUR_RECT, {40, 50, 160, 70}}}), 0, 0, 10, nullptr));
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(rake->lineResults[i].result.conversionOk, i != 1);
+  struct Case {
+    double bend, validAbove, validBelow;
+    int failing;
+  };
+  for (const Case& c : {Case{0, 55, 65, 1}, Case{0.001, 55, 65, 1}, Case{0.001, 65, INFINITY, 2}}) {
+    BentCalibration partly(c.bend);
+    partly.validAbove = c.validAbove, partly.validBelow = c.validBelow;
+    const auto rake =
+        Owned(ovraRake2(SceneOf(partly, HalfPlaneDepth({50, 0}, 0)),
+                        RegionOf({{OVRA_CONTOUR_RECT, {40, 50, 160, 70}}}), 0, 0, 10, nullptr));
+    for (int i = 0; i < 3; ++i)
+      EXPECT_EQ(rake->lineResults[i].result.conversionOk, i != c.failing) << c.validBelow;
+  }
 }
 
 // A target that is tilted and turned, so that the corrected image is not parallel to the image.
