@@ -1,6 +1,7 @@
 /* Straight edges for the graphical environment; ovra/straight_edges.h describes them. `usedEdges`
  * holds an array of EdgeInfo for each of the `straightEdges`, and `searchLines` is an array of
- * GW_SearchLineReport. A failed search empties all three; refused line options leave them alone. */
+ * GW_SearchLineReport. A failed search or a bad mode empties all three; other refused line options
+ * leave them alone. */
 #pragma once
 
 #include "gw/rakes.h"

@@ -24,8 +24,8 @@ typedef struct AVIFileInfo_struct {
 } AVIFileInfo_struct;
 
 /* The names of the codecs that can be written; one ovraDispose releases the list and its texts.
- *   "FF Video Codec 1 (FFV1) (ZR Lumeno)"         lossless for U8, I16, U16, RGB32 and RGB-U64; the
- *                                                 default
+ *   "FF Video Codec 1 (FFV1) (ZR Lumeno)"         lossless for U8, I16, U16, RGB-U64 and, but for
+ *                                                 its alpha, RGB32; the default
  *   "Y800 Uncompressed Grey Scale (ZR Lumeno)"    grey images only
  *   "YUV 4:2:0 Planar (ZR Lumeno)"                uncompressed, with colours at half the
  *                                                 resolution; colour images only

@@ -1,6 +1,6 @@
 /* Particle analysis: counting, measuring and filtering the objects of a binary image.
  *
- * A particle is a connected set of pixels that are not 0 (NaN is not) in a grey image, which needs
+ * A particle is a connected set of pixels other than 0, NaN included, in a grey image, which needs
  * no border. With connectivity8 not 0, pixels that meet at a corner are connected. Particles count
  * from 0 in the raster order of their first pixels. ovra/particle_measurements.h lists what can be
  * measured; an unknown measurement is an error as soon as there is a particle.

@@ -59,7 +59,7 @@ typedef struct SimpleEdgeOptions {
   int32_t threshold;
   int32_t hysteresis; /* how far beyond the threshold the values must go */
   int32_t process;    /* EdgeSelection_enum; any other value is all edges */
-  int32_t subpixel;   /* 0: the last pixel before the crossing; else the crossing itself */
+  int32_t subpixel;   /* 0: the last pixel before the crossing; else where a parabola crosses */
 } SimpleEdgeOptions;
 
 /* Where the pixels of a path cross a threshold. The searches for the first and for the last edge

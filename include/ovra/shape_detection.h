@@ -6,7 +6,7 @@
  * the x of their first point.
  *
  * Without OVRA_GEOMETRIC_ROTATION, and so with NULL options, lines and ellipses are found only
- * within 5 degrees of level, and rectangles within 3. Curves of fewer than 60 points give no lines
+ * within 5 degrees of level, and rectangles within 4. Curves of fewer than 60 points give no lines
  * and no rectangles, those of fewer than 30 no whole circles and ellipses.
  *
  * Any four edges that fit make a rectangle, also those of different parts. A drawn frame with a
@@ -18,10 +18,10 @@
 
 /* NULL stands for mode 0 and a minimum score of 800. */
 typedef struct ShapeSearchOptions_struct {
-  /* A sum of GeometricMatchMode_enum. With occlusion, circles and ellipses are also found from
-   * arcs, one for each arc of 135 degrees or more. Discs that touch several others have none: of
-   * 800 touching tablets 59 were missed, and none by ovraFindCircles (ovra/binary.h). It does next
-   * to nothing for rectangles, which in any mode need half of each of their four sides. */
+  /* A sum of GeometricMatchMode_enum. With occlusion, circles are also found from arcs, one for
+   * each of 180 degrees or more; at 150 half are missed. Discs that touch several others have none:
+   * of 800 touching tablets 59 were missed, and none by ovraFindCircles (ovra/binary.h). In any
+   * mode ellipses need 290 degrees, and rectangles half of each side in one piece. */
   uint32_t mode;
   /* None: all angles. A shape passes when any angle that describes it does: a half turn apart, or
    * for rectangles a quarter turn. */
