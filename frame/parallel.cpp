@@ -53,13 +53,13 @@ class OVRAAbstractForObject {
 
 }  // namespace
 
-Status ParallelFor(size_t count, WorkClass workClass, FunctionRef<void(size_t, size_t)> body,
+Status ParallelFor(size_t count, WorkClass /*workClass*/, FunctionRef<void(size_t, size_t)> body,
                    size_t partsPerCore) {
   if (count == 0) return kSuccess;
   return StatusOf([&] {
     const CoreCountHold hold = LockNumCoresForDuration();
     const OVRAAbstractForObject part(body);
-    RunOnCores(count, (count - 1) / (partsPerCore * GetNumCores(workClass)) + 1, part);
+    RunOnCores(count, (count - 1) / (partsPerCore * GetNumCores()) + 1, part);
     return part.status();
   });
 }

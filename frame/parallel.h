@@ -15,7 +15,11 @@
 #include "platform/services/runtime/kept_blocks.h"
 #include "platform/services/runtime/threads.h"
 
-// Calls body(begin, end) on disjoint parts of [0, count), about `partsPerCore` for each core.
+// The parts of a loop are most unequal in matching.
+enum class WorkClass { kGeneral, kMatching };
+
+// Calls body(begin, end) on disjoint parts of [0, count), about `partsPerCore` for each core. The
+// class has no effect here.
 Status ParallelFor(size_t count, WorkClass workClass, FunctionRef<void(size_t, size_t)> body,
                    size_t partsPerCore = 1);
 
@@ -33,7 +37,6 @@ void ParallelRows(int rows, size_t bytesPerRow, const Body& body,
                   WorkClass workClass = WorkClass::kGeneral) {
   if (IsWorthSpreading(rows, bytesPerRow)) {
     const auto band = [&](size_t begin, size_t end) { body(int(begin), int(end)); };
-    // The parts of matching are the most unequal.
     const size_t parts =
         workClass == WorkClass::kMatching ? kMostPartsPerCore : PartsPerCore(rows * bytesPerRow);
     ThrowIfError(ParallelFor(rows, workClass, band, parts));

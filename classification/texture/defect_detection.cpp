@@ -96,8 +96,7 @@ class DefectMap {
           Paint(map, column, row, decide(judge, column, row) ? value_ : 0);
       }
     };
-    ParallelRows(int(rows.size()), columns.size() * levels_.WindowCost(), paintRows,
-                 WorkClass::kStatistics);
+    ParallelRows(int(rows.size()), columns.size() * levels_.WindowCost(), paintRows);
   }
 
   void Scan() {

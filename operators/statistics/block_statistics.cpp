@@ -24,8 +24,7 @@ void MeasureBlocks(Plane<const T> pixels, BlockSize size, bool findExtremes,
       });
     }
   };
-  ParallelRows(reports.height, size_t{4} * pixels.width * size.height, measureRows,
-               WorkClass::kStatistics);
+  ParallelRows(reports.height, size_t{4} * pixels.width * size.height, measureRows);
 }
 
 }  // namespace

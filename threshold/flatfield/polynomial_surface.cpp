@@ -164,8 +164,7 @@ SampleMoments MomentsOf(const SampleGrid& grid, int width, int height, int order
       Project(values.data(), alongX, weightedRows.row(k));
     }
   };
-  ParallelRows(int(grid.rows.positions.size()), alongX.elements().size(), sumRows,
-               WorkClass::kFlatField);
+  ParallelRows(int(grid.rows.positions.size()), alongX.elements().size(), sumRows);
   return {MatrixProduct(alongY, plainRows), MatrixProduct(alongY, weightedRows)};
 }
 
@@ -257,7 +256,7 @@ void PolynomialFit::Draw(GRImage_struct* image, const RectBounds& bounds) const 
         MapPixels(out.rows(y, y + 1), pixelAt, alongRow);
       }
     };
-    ParallelRows(out.height, kCostOfPixel * out.width, drawRows, WorkClass::kFlatField);
+    ParallelRows(out.height, kCostOfPixel * out.width, drawRows);
   });
 }
 

@@ -109,7 +109,7 @@ const double* KernelMatrix::Column(size_t i, size_t length) {
       EvaluateKernel(options_, blocks_, vectors_[i], begin + first * kLanes, begin + last * kLanes,
                      column.entries.data());
     };
-    ParallelRows(int((end - begin) / kLanes), blockBytes, evaluate, WorkClass::kStatistics);
+    ParallelRows(int((end - begin) / kLanes), blockBytes, evaluate);
     column.valid = end;
   }
   return column.entries.data();

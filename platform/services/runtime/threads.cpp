@@ -100,9 +100,7 @@ void SetThreadCore(ThreadTag tag) {
 
 ThreadTag GetThreadCore() { return threadTag; }
 
-uint32_t GetNumCores(WorkClass) {
-  return held.holds > 0 ? held.cores : Immortal<CoreCountLock>().count();
-}
+uint32_t GetNumCores() { return held.holds > 0 ? held.cores : Immortal<CoreCountLock>().count(); }
 
 uint32_t SetNumCores(uint32_t requested) {
   if (held.holds > 0) return 0;  // it would wait for itself

@@ -16,18 +16,9 @@ void SetThreadCore(ThreadTag tag);
 inline void GW_SetThreadCore() { SetThreadCore(ThreadTag::kHost); }
 ThreadTag GetThreadCore();
 
-// What a loop works on. Every class gets the same cores, and nothing depends on the numbers.
-enum class WorkClass : uint32_t {
-  kGeneral = 13,
-  kParticles = 15,
-  kStatistics = 17,  // also similarity and classification
-  kMatching = 23,
-  kFlatField = 25,
-};
-
 // At least 1. By default the logical processors that the process may use, or as many as the system
 // lets it have threads when this is first needed.
-uint32_t GetNumCores(WorkClass workClass = WorkClass::kGeneral);
+uint32_t GetNumCores();
 // 0 restores the default. Waits for the loops that run, whose number stays; those that begin
 // meanwhile use the new one. Returns the number now in force, or 0 within a loop or a hold.
 uint32_t SetNumCores(uint32_t requested);
