@@ -71,13 +71,16 @@ Status InterlaceSeparateImpl(const GRImage_struct* frame, GRImage_struct* even,
   return StatusOf([&] {
     CheckFields(frame, even, odd);
     WriteApart(frame, even == frame ? even : odd, [&](GRImage_struct* target) {
-      const std::array fields{even == frame ? target : even, odd == frame ? target : odd};
-      if (even == frame || odd == frame) {
-        ThrowIfError(CopyAttributes(frame, target));
-        if (GRImage_struct* other = even == frame ? odd : even) KeepOriginal(other);
-      }
-      for (GRImage_struct* field : fields) {
+      std::array fields{even, odd};
+      const bool replacesFrame = even == frame || odd == frame;
+      if (replacesFrame) ThrowIfError(CopyAttributes(frame, target));
+      for (GRImage_struct*& field : fields) {
         if (!field) continue;
+        if (field == frame) {
+          field = target;
+        } else if (replacesFrame) {
+          KeepOriginal(field);
+        }
         TakeBitDepth(frame, field);
         InvalidateCalibrationAndOverlays(field);
         ThrowIfError(ResizeImage(field, frame->width, frame->height / 2));

@@ -119,15 +119,8 @@ Status ExpandImpl(const GRImage_struct* source, GRImage_struct* destination,
 
 Status ExtractImageWithOverlays(const GRImage_struct* source, GRImage_struct* destination,
                                 const RectBounds& bounds, int xStep, int yStep) {
-  return StatusOf([&] {
-    ThrowUnless(source && destination, kNotAnImage);
-    WriteApart(source, destination, [&](GRImage_struct* target) {
-      ThrowIfError(ExtractImpl(source, target, bounds, xStep, yStep, [&] {
-        InvalidateCalibration(target);
-        ThinOverlays(target, xStep, yStep);
-      }));
-    });
-  });
+  return ExtractImageWithOverlays2(source, destination, bounds, xStep, yStep,
+                                   /*keepCalibration=*/false);
 }
 
 Status ExtractImageWithOverlays2(const GRImage_struct* source, GRImage_struct* destination,
@@ -136,18 +129,13 @@ Status ExtractImageWithOverlays2(const GRImage_struct* source, GRImage_struct* d
   return StatusOf([&] {
     ThrowUnless(source && destination, kNotAnImage);
     const bool keeps = keepCalibration && xStep <= 1 && yStep <= 1;
-    if (keeps && IsCalibrated(source)) {
-      // The corner is limited to the source, which must therefore still have its old size.
-      return WriteApart(source, destination, [&](GRImage_struct* target) {
-        const Point_struct corner = {std::clamp(bounds.left, 0, std::max(0, source->width - 1)),
-                                     std::clamp(bounds.top, 0, std::max(0, source->height - 1))};
-        ThrowIfError(ExtractImpl(source, target, bounds, 1, 1, [&] {
-          ThrowIfError(CopyCalibrationForSubimage(source, target, corner));
-        }));
-      });
-    }
+    const bool movesCalibration = keeps && IsCalibrated(source);
+    const Point_struct corner = {std::clamp(bounds.left, 0, std::max(0, source->width - 1)),
+                                 std::clamp(bounds.top, 0, std::max(0, source->height - 1))};
     WriteApart(source, destination, [&](GRImage_struct* target) {
       ThrowIfError(ExtractImpl(source, target, bounds, xStep, yStep, [&] {
+        if (movesCalibration)
+          return ThrowIfError(CopyCalibrationForSubimage(source, target, corner));
         if (!keeps) InvalidateCalibration(target);
         ThinOverlays(target, xStep, yStep);
       }));

@@ -2,31 +2,18 @@
 
 #include "frame/objects/image_holder.h"
 #include "frame/parallel.h"
+#include "operators/pixelwise/masked_transform.h"
 #include "operators/pixelwise/pixel_rows.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace {
-
-void ClearOutside(GRImage_struct* image, const MaskPart& part) {
-  const auto bytes = DestinationOf<uint8_t>(RecordOf({}, image, nullptr, image));
-  if (bytes.empty()) return;
-  const int pixelBytes = BytesPerPixel(image->type);
-  for (int y = 0; y < bytes.height; ++y) {
-    const auto row = bytes.line(y);
-    if (y < part.imageY || y >= part.imageY + part.height) {
-      std::ranges::fill(row, 0);
-    } else {
-      std::ranges::fill(row.first(part.imageX * pixelBytes), 0);
-      std::ranges::fill(row.subspan((part.imageX + part.width) * pixelBytes), 0);
-    }
-  }
-}
 
 // `destination` may be the source, but not the mask.
 void MaskInto(const GRImage_struct* source, const GRImage_struct* mask,
               GRImage_struct* destination) {
-  const MaskPart part = CalcMaskPart(*source, *mask);
+  const RectBounds covered = CoveredBounds(CalcMaskPart(*source, *mask));
   PrepareDestination(source, destination);
-  if (part.width < source->width || part.height < source->height) ClearOutside(destination, part);
+  ClearAround(covered, destination);
   ThrowIfError(MaskImageRows(RecordUnderMask(source, mask, destination)));
 }
 
@@ -51,9 +38,7 @@ Status MaskImpl(const GRImage_struct* source, const GRImage_struct* mask,
   if (destination->type != source->type) return kTypesDiffer;
   if (!mask || mask == source) return CopyImagePixels(source, destination);
   if (mask->type != OVRA_IMAGE_U8) return kTypeNotSupported;
-  const MaskPart part = CalcMaskPart(*source, *mask);
-  const bool misses = part.width == 0 || part.height == 0;
-  if (misses && destination != source && destination != mask) return kSuccess;
+  if (MissesImage(mask, source) && destination != source && destination != mask) return kSuccess;
   return StatusOf([&] {
     if (destination != mask) return MaskInto(source, mask, destination);
     const AutoGRImage result(mask);

@@ -18,10 +18,8 @@ void TransformUnderMask(const GRImage_struct* source, const GRImage_struct* mask
   if (!HasPixels(source)) return;
   if (!MissesImage(mask, source)) transform(RecordUnderMask(source, mask, destination));
   if (!mask || source == destination) return;
-  const MaskPart covered = CalcMaskPart(*source, *mask);
-  const RectBounds hole{covered.imageX, covered.imageY, covered.imageX + covered.width,
-                        covered.imageY + covered.height};
-  ForPartsAround(hole, BoundsOf(source), [&](const RectBounds& part) {
+  const RectBounds covered = CoveredBounds(CalcMaskPart(*source, *mask));
+  ForPartsAround(covered, BoundsOf(source), [&](const RectBounds& part) {
     ThrowIfError(CopyImageRect(source, part, destination, {part.left, part.top}));
   });
 }

@@ -70,12 +70,8 @@ void SizeVelocities(const DenseFlowImages& images) {
 }
 
 void ClearVelocitiesAround(const RectBounds& rectangle, const DenseFlowImages& images) {
-  for (GRImage_struct* velocity : {images.velocityX, images.velocityY}) {
-    ForPartsAround(rectangle, BoundsOf(velocity), [&](const RectBounds& part) {
-      const float still = 0;
-      ThrowIfError(FillImageRect(velocity, part, &still));
-    });
-  }
+  for (GRImage_struct* velocity : {images.velocityX, images.velocityY})
+    ClearAround(rectangle, velocity);
 }
 
 VelocityField VelocitiesIn(const DenseFlowImages& images, const RectBounds& rectangle) {

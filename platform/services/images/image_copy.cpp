@@ -53,11 +53,8 @@ Plane<T> MovedPartOf(Plane<T> plane, const RectBounds& bounds, int64_t dx, int64
 
 void PasteMasked(const GRImage_struct* source, const GRImage_struct* mask,
                  GRImage_struct* destination, Point_struct position) {
-  const MaskPart covered = CalcMaskPart(*source, *mask);
-  const RectBounds part =
-      ClipToBoth({covered.imageX, covered.imageY, covered.imageX + covered.width,
-                  covered.imageY + covered.height},
-                 source, destination, position.x, position.y);
+  const RectBounds part = ClipToBoth(CoveredBounds(CalcMaskPart(*source, *mask)), source,
+                                     destination, position.x, position.y);
   if (IsEmpty(part)) return;
   ForPixelSize(
       source->type, [&]<class P, class T = ValueOf<P>>(P) {

@@ -17,6 +17,11 @@ inline Rect_struct RectOf(const RectBounds& bounds) {
 
 inline RectBounds BoundsOf(const ImageInfo* image) { return {0, 0, image->width, image->height}; }
 
+// In the image.
+inline RectBounds CoveredBounds(const MaskPart& part) {
+  return {part.imageX, part.imageY, part.imageX + part.width, part.imageY + part.height};
+}
+
 inline bool IsEmpty(const RectBounds& bounds) {
   return bounds.right <= bounds.left || bounds.bottom <= bounds.top;
 }
@@ -52,6 +57,13 @@ void ForPartsAround(const RectBounds& hole, const RectBounds& whole, const Visit
   for (const RectBounds& part : parts) {
     if (!IsEmpty(part)) visit(part);
   }
+}
+
+// Throws.
+inline void ClearAround(const RectBounds& hole, GRImage_struct* image) {
+  const uint64_t zero = 0;
+  ForPartsAround(hole, BoundsOf(image),
+                 [&](const RectBounds& part) { ThrowIfError(FillImageRect(image, part, &zero)); });
 }
 
 template <class T>
