@@ -28,10 +28,11 @@ void SeedFill(Plane<const T> pixels, Plane<uint8_t> marks, Point_struct seed, fl
   bool isComplete = true;
   const auto reachFrom = [&](int y, int left, int right) {
     const int from = std::max(left - reach, 0), to = std::min(right + reach, pixels.width);
-    isComplete &= StatusOf([&] {
-                    if (y > 0) waiting.push_back({y - 1, from, to});
-                    if (y + 1 < pixels.height) waiting.push_back({y + 1, from, to});
-                  }) == kSuccess;
+    const Status status = StatusOf([&] {
+      if (y > 0) waiting.push_back({y - 1, from, to});
+      if (y + 1 < pixels.height) waiting.push_back({y + 1, from, to});
+    });
+    isComplete &= status == kSuccess;
   };
   const auto markAllWaiting = [&] {
     while (!waiting.empty()) {

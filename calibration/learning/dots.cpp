@@ -69,7 +69,7 @@ std::vector<GridPlace> PlacesBeside(const GridPlace& from, const Points& dots,
   const auto [row, column] = from.steps;
   const double most = kFarthestMiss * std::abs(Cross(row, column));
   GridSteps steps = from.steps;
-  std::vector<std::pair<Neighbour, GridPlace>> found;
+  std::vector<GridPlace> places;
   for (const bool inRow : {true, false}) {
     PointDouble& step = inRow ? steps.row : steps.column;
     PointDouble sum = {0, 0};
@@ -81,17 +81,14 @@ std::vector<GridPlace> PlacesBeside(const GridPlace& from, const Points& dots,
       if (std::abs(Cross(miss, row)) > most || std::abs(Cross(miss, column)) > most) continue;
       sum = sum + sign * way;
       ++count;
-      found.push_back({{SquaredLength(way), dot},
-                       {dot, from.column + sign * inRow, from.row + sign * !inRow, {}}});
+      places.push_back({dot, from.column + sign * inRow, from.row + sign * !inRow, {}});
     }
     if (count) step = sum / count;
   }
-  std::ranges::sort(found, {}, [](const auto& next) { return next.first; });
-  std::vector<GridPlace> places;
-  for (auto& [distance, place] : found) {
-    place.steps = steps;
-    places.push_back(place);
-  }
+  for (GridPlace& place : places) place.steps = steps;
+  std::ranges::sort(places, {}, [&](const GridPlace& place) {
+    return Neighbour{SquaredLength(dots[place.dot] - here), place.dot};
+  });
   return places;
 }
 

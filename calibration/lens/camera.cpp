@@ -7,8 +7,6 @@
 namespace Calibration {
 namespace {
 
-constexpr double kLeastAngleSpread = 20;
-
 // The two axes of the target are perpendicular, and so are its diagonals.
 void EstimateFocalLengthsAtImageCentre(CalibrationData& data) {
   const PointDouble size = PixelCentre({data.grid.width, data.grid.height});

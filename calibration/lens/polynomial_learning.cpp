@@ -204,7 +204,8 @@ void StartLens(CalibrationData& data) {
   const PointDouble size = PixelCentre({data.grid.width, data.grid.height});
   const double side = std::max(size.x, size.y);
   const bool beyondSide = !(camera.focalLength.x <= side && camera.focalLength.y <= side);
-  if (!data.pixelUnits && camera.centreFixed && camera.angleSpread < 20 && beyondSide)
+  if (!data.pixelUnits && camera.centreFixed && camera.angleSpread < kLeastAngleSpread &&
+      beyondSide)
     camera.focalLength = {side, side};
   if (PointLength(camera.centre - data.ImageCentre()) > 0.25 * PointLength(size))
     camera.centre = data.ImageCentre();

@@ -18,8 +18,8 @@ inline constexpr uint32_t kOutlierClass = UINT32_MAX;
 struct DistanceRecord {
   uint32_t classIndex = 0;
   double distance = 0;
-  double votes = 0;          // the engines count here
   uint32_t sampleIndex = 0;  // that of the class where class means are searched
+  double votes = 0;          // the engines count here
 };
 
 // Using one again saves allocations: a loop keeps one for each thread.

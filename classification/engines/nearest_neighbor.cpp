@@ -163,10 +163,9 @@ std::span<const double> KNN::ComputeDistances(const Part& part, Features feature
 }
 
 // Leaves the nearest vector of each group in `records`, and the `count` nearest of all, in order,
-// in `nearest`, where the class index is that of the group.
-void KNN::FindNearest(const Part& part, Features features, size_t count,
+// in `nearest`, where the class index is that of the group. `distances` are those of all vectors.
+void KNN::FindNearest(std::span<const double> distances, size_t count,
                       ClassificationResult& result) const {
-  const std::span<const double> distances = ComputeDistances(part, features, result);
   std::vector<DistanceRecord>& nearest = result.nearest;
   nearest.clear();
   result.records.clear();
@@ -174,15 +173,14 @@ void KNN::FindNearest(const Part& part, Features features, size_t count,
     const std::span own = distances.subspan(begin, groups_[group].end - begin);
     const double least = Least(own);
     const uint32_t index = indices_[begin + (std::ranges::find(own, least) - own.begin())];
-    result.records.push_back({groups_[group].classIndex, least, /*votes=*/0, index});
+    result.records.push_back({groups_[group].classIndex, least, index});
     if (count == 1) {
-      Offer({group, least, /*votes=*/0, index}, count, nearest);
+      Offer({group, least, index}, count, nearest);
       continue;
     }
     const auto limit = [&] { return nearest.size() == count ? nearest[0].distance : DBL_MAX; };
     for (size_t i = 0; i < own.size() && least <= limit(); ++i) {
-      if (own[i] <= limit())
-        Offer({group, own[i], /*votes=*/0, indices_[begin + i]}, count, nearest);
+      if (own[i] <= limit()) Offer({group, own[i], indices_[begin + i]}, count, nearest);
     }
   }
   std::ranges::sort_heap(nearest, IsNearer);
@@ -191,8 +189,7 @@ void KNN::FindNearest(const Part& part, Features features, size_t count,
 // The `count` nearest vectors, and the nearest one of each class that has none among them.
 void KNN::ListNeighbours(size_t count, ClassificationResult& result) const {
   const auto list = [&](uint32_t classIndex, const DistanceRecord& record) {
-    result.sampleDistances.push_back(
-        {classIndex, Reported(record.distance), /*votes=*/0, record.sampleIndex});
+    result.sampleDistances.push_back({classIndex, Reported(record.distance), record.sampleIndex});
   };
   for (size_t i = 0; i < count; ++i)
     list(groups_[result.nearest[i].classIndex].classIndex, result.nearest[i]);
@@ -208,7 +205,7 @@ void KNN::Search(const Part& part, Features features, bool wantNeighbours,
   const size_t count = Votes()          ? options_.k
                        : wantNeighbours ? std::min(indices_.size(), kListedNeighbours)
                                         : 1;
-  FindNearest(part, features, count, result);
+  FindNearest(ComputeDistances(part, features, result), count, result);
   if (wantNeighbours) ListNeighbours(count, result);
   const Choice choice = Votes() && count > 1
                             ? ChooseByVote(result.nearest, result.records)
@@ -240,14 +237,10 @@ void KNN::VoteOverParts(Features features, ClassificationResult& result) const {
     const std::span distances = ComputeDistances(part, features, result);
     for (size_t i = 0; i < sums.size(); ++i) sums[i] += distances[i] * part.weight / kFullScore;
   }
-  result.nearest.clear();
-  for (uint32_t group = 0, i = 0; group < groups_.size(); ++group) {
-    for (; i < groups_[group].end; ++i)
-      Offer({group, sums[i], /*votes=*/0, indices_[i]}, options_.k, result.nearest);
-  }
-  std::ranges::sort_heap(result.nearest, IsNearer);
-  const Choice choice = ChooseByVote(result.nearest, result.classDistances);
-  result.classIndex = result.classDistances[choice.group].classIndex;
+  FinishDistances(sums, /*squares=*/false);
+  FindNearest(sums, options_.k, result);
+  const Choice choice = ChooseByVote(result.nearest, result.records);
+  result.classIndex = result.records[choice.group].classIndex;
   result.classificationScore = choice.score;
 }
 

@@ -47,7 +47,7 @@ class KNN final : public Engine {
   double Reported(double distance) const;
   std::span<const double> ComputeDistances(const Part& part, Features features,
                                            ClassificationResult& result) const;
-  void FindNearest(const Part& part, Features features, size_t count,
+  void FindNearest(std::span<const double> distances, size_t count,
                    ClassificationResult& result) const;
   void Search(const Part& part, Features features, bool wantNeighbours,
               ClassificationResult& result) const;

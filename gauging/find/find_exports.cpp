@@ -119,7 +119,7 @@ void HostFindEdge(bool needsBitDepth, GW_GRImage_struct* image, const GW_ROI* ro
   GWCall(40399, error, {Write(image)}, find, name);
 }
 
-// Arcs run the other way over a mirrored part, and spokes as before.
+// Over a mirrored part arcs run the other way, but spokes do not.
 template <class Result>
 FindSettings MovedSettings(FindSettings settings, const CoordinateSystem* reference,
                            const CoordinateSystem* measurement) {

@@ -14,11 +14,9 @@ class RimSearch {
  public:
   using Shape = typename Search::Shape;
 
-  // The points are in random order.
-  RimSearch(const PointSet& points, const Search& search)
-      : set_(points), points_(points.points), search_(search), close_(search) {
-    close_.radius *= Closeness::kRadius;
-  }
+  // The points are in random order. `close` is the search with the radius of Closeness.
+  RimSearch(const PointSet& points, const Search& search, const Search& close)
+      : set_(points), points_(points.points), search_(search), close_(close) {}
 
   // Chips mostly lie together: then the points outside some arc are all of the rim. Others are left
   // to chance.
@@ -95,8 +93,7 @@ class RimSearch {
 
   const PointSet& set_;
   const std::span<const PointDouble> points_;
-  const Search& search_;
-  Search close_;
+  const Search &search_, &close_;
   std::optional<Shape> best_;
   double loss_ = double(points_.size()) / 2;  // more is not worth a closer look
 };
@@ -107,12 +104,12 @@ template <class Search>
 std::optional<typename Search::Shape> FindRim(PointSet& set, const PointSet& points,
                                               const Search& search) {
   if (set.size() <= Search::kSampleSize) return {};
-  Search narrow = search;
-  narrow.radius *= Closeness::kRadius;
+  Search close = search;
+  close.radius *= Closeness::kRadius;
   const auto fitted = Search::Fitted(set.points);
-  const auto close =
-      std::ranges::count_if(set.points, [&](PointDouble p) { return narrow.IsInlier(fitted, p); });
-  if (!Closeness{size_t(close), set.size(), points.size()}.IsDoubtful()) return {};
+  const auto closePoints =
+      std::ranges::count_if(set.points, [&](PointDouble p) { return close.IsInlier(fitted, p); });
+  if (!Closeness{size_t(closePoints), set.size(), points.size()}.IsDoubtful()) return {};
 
   // Every n-th of many points tells as much, and leaves out no part of the rim.
   constexpr size_t kEnough = 256;
@@ -121,7 +118,7 @@ std::optional<typename Search::Shape> FindRim(PointSet& set, const PointSet& poi
   for (size_t i = 0; i * step < points.size(); ++i) some.Swap(i, i * step);
   some.Truncate((points.size() + step - 1) / step);
   some.Shuffle();
-  const auto rim = RimSearch<Search>(some, search).Run();
+  const auto rim = RimSearch<Search>(some, search, close).Run();
   if (!rim) return {};
   set = points;
   set.KeepIf([&](PointDouble p) { return search.IsInlier(*rim, p); });

@@ -124,6 +124,22 @@ KERNEL __attribute__((flatten)) void ForEachShortRow(Plane<const uint8_t> image,
   }
 }
 
+// For points inside the image, of which rowAt(y) gives a row.
+template <class RowAt>
+void SampleInBatches(Plane<const uint8_t> image, RowAt rowAt, Plane<uint8_t> out) {
+  for (int left = 0; left < out.width; left += kShortRow) {
+    const int width = std::min(out.width - left, kShortRow);
+    const auto partAt = [=](int y) {
+      PointRow points = rowAt(y);
+      points.first = left;
+      return points;
+    };
+    ForEachShortRow(image, width, out.height, partAt, [=](int y, const uint8_t* samples) {
+      std::copy_n(samples, width, &out(left, y));
+    });
+  }
+}
+
 template <class T>
 void SampleGrid(const CalibratedSampler<T>& sampler, const PointFloat* corners, uint32_t frameWidth,
                 T fill, Plane<T> grid) {
@@ -141,18 +157,8 @@ void SampleGrid(const CalibratedSampler<T>& sampler, const PointFloat* corners, 
   const auto samplePart = [&](int top, int bottom, int first, int count) {
     if constexpr (std::is_same_v<T, uint8_t>) {
       if (sharesBatches) {
-        for (int part = 0; part < count; part += kShortRow) {
-          const int size = std::min(count - part, kShortRow);
-          const auto rowAt = [=](int y) {
-            PointRow points = pointsInRow(top + y).From(first);
-            points.first = part;
-            return points;
-          };
-          ForEachShortRow(sampler.image(), size, bottom - top, rowAt, [=](int y, const T* samples) {
-            std::copy_n(samples, size, &grid(first + part, top + y));
-          });
-        }
-        return;
+        const auto rowAt = [=](int y) { return pointsInRow(top + y).From(first); };
+        return SampleInBatches(sampler.image(), rowAt, grid.part(first, top, count, bottom - top));
       }
     }
     for (int y = top; y < bottom; ++y) {

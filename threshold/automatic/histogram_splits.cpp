@@ -355,8 +355,8 @@ std::vector<double> MultiClassMeanSplit(Histogram histogram, int classCount) {
   }
 
   // Where levels are of unlike size, the boundaries of equal shares can settle with one level cut
-  // in two and two others in one class. The factor leaves most pictures without clear levels as
-  // they were cut before: 99 of 102 photographs with 3 or 4 classes, and 90 with 8.
+  // in two and two others in one class. The factor leaves the usual cut to most pictures without
+  // clear levels: to 99 of 102 photographs with 3 or 4 classes, and to 90 with 8.
   constexpr double kMuchWider = 1.5;
   const CumulativeHistogram cumulative(histogram);
   std::vector<double> usual = Settled(EqualShareBoundaries(bins, classCount), cumulative),
