@@ -3,7 +3,6 @@
 #include "geometry/fits/ellipse_fit.h"
 #include "operators/geometric/perspective.h"
 #include "operators/levels/equalize.h"
-#include "platform/host/system.h"
 #include "platform/services/attachments/custom_data.h"
 #include "platform/services/drawing/overlay_painter.h"
 #include "platform/services/files/image_files.h"
@@ -97,8 +96,8 @@ extern "C" int Priv_GetFileInfo(const char* fileName, uint32_t* imageType, int32
   });
 }
 
-extern "C" void Priv_SetUseIPP(uint32_t on, GW_Error_struct* error) {
-  GWCall(kPrivateId, error, {}, [&] { SetUseIPP(on); });
+extern "C" void Priv_SetUseIPP(uint32_t /*on*/, GW_Error_struct* error) {
+  GWCall(kPrivateId, error, {}, [] {});
 }
 
 extern "C" void Priv_GW_ScalarProduct(GWHandle a, GWHandle b, int32_t* product,

@@ -26,7 +26,6 @@ struct LineIntersection {
 LineIntersection IntersectSegmentWithLineEquation(const LineFloat& first,
                                                   const LineEquation& second);
 LineIntersection IntersectLines(const LineFloat& first, const LineFloat& second);
-inline constexpr auto& GetIntersectionImpl = IntersectLines;
 // The same, but a coordinate that is not a number gives NaN.
 LineIntersection LineIntersectionImpl(const LineFloat& first, const LineFloat& second);
 

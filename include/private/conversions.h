@@ -35,7 +35,7 @@ OVRA_API int Priv_ConvertByLookup(GRImage_struct* destination, const GRImage_str
 OVRA_API int Priv_GetFileInfo(const char* fileName, uint32_t* imageType, int32_t* width,
                               int32_t* height, uint32_t* fileType, uint32_t* bitsPerPixel);
 
-/* Kept for the process; no result depends on it. */
+/* Has no effect. */
 OVRA_API void Priv_SetUseIPP(uint32_t on, GW_Error_struct* error);
 
 /* Of two arrays of int16_t, over the shorter one; the sum wraps around at 32 bits. */

@@ -13,10 +13,6 @@ constexpr uint32_t GetBigEndianLong(uint32_t value) {
 // Logical processors on line, at least 1. The process may be confined to fewer.
 int OnlineProcessorCount();
 
-// A process-wide switch, on at the start, that callers may set. Nothing depends on it: kernels
-// choose their instructions by themselves.
-bool UseIPP();
-void SetUseIPP(bool on);
 constexpr uint32_t GetInstructionSetFlag() { return 1; }
 
 // One sequence for each thread, from 0 to kCRandMax; every thread starts from the seed 1.
