@@ -9,17 +9,18 @@
  *
  * A calibration travels into copies, extracted parts and the files of ovraWriteLumenoFile. Pixels
  * that go in or come out are always those of the image at hand, also when that is such a part; only
- * error maps and the camera's numbers remain those of the image that was calibrated. One that
- * was read from a file spends at most 256 MiB, and 256 bytes for each pixel of the file's image, on
- * a region, a table or an error map: a larger table is done without, the others are OutOfMemory.
+ * error maps and the camera's numbers remain those of the image that was calibrated. One that was
+ * read from a file gives a region, a table and an error map at most 256 MiB each, and 256 bytes
+ * more for each pixel of the file's image: it does without a larger table, and the others are
+ * OutOfMemory.
  *
  * A unit is a code from 0 (none) to 12, which is kept but never interpreted. Axis orientation 1
  * lets the y axis run down when the x axis runs to the right, 0 lets it run up. The angle of the
  * x axis counts counter-clockwise, but clockwise for a model with orientation 0; under perspective
- * it counts from the x axis of the target. Steps scale the axes after they were turned, so turn
- * those of a simple calibration only where both steps are equal: with steps of 1 and 2 and a turn
- * of 30 degrees, a length of 78.1 reads 105.9, and 78.4 once the image is corrected with
- * `alongAxes` 0. */
+ * it counts from the x axis of the target. Turn the axes of a simple calibration only where both
+ * steps are equal, as the steps scale the axes after the turn: with steps of 1 and 2 and a turn of
+ * 30 degrees, a length of 78.1 reads 105.9. In the image corrected with `alongAxes` 0 it reads
+ * 78.4. */
 #pragma once
 
 #include "ovra/regions.h"
@@ -83,11 +84,11 @@ OVRA_API int ovraGetCalibrationInfo(const GRImage_struct* image, uint32_t* unit,
                                     float* yDistance);
 
 /* Sets a first-generation calibration. A learnt one keeps its mapping and scaling method, and takes
- * only the coordinate system. A corrected image keeps its scale and unit at the first call alone:
- * the second takes the steps given, and with NULL a length of 10 mm then reads 100. Move its axes
- * by ovraSetCoordinateSystem. NULL stands for steps of 1, and for origin (0, 0), angle 0,
- * orientation 1. The header gets unit and steps of a simple calibration at angle 0, else 0, 1, 1.
- */
+ * only the coordinate system. Move the axes of a corrected image by ovraSetCoordinateSystem: here
+ * only the first call keeps its scale and unit, and the next takes the steps given; with NULL a
+ * length of 10 mm then reads 100. NULL stands for steps of 1, and for origin (0, 0), angle 0,
+ * orientation 1. The header gets unit and steps of a simple calibration at angle 0, or else 0, 1,
+ * 1. */
 OVRA_API int ovraSetSimpleCalibration(GRImage_struct* image, uint32_t scalingMethod, int learnTable,
                                       const CalibrationGrid* grid, const CoordinateSystem* system);
 

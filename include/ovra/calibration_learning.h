@@ -20,11 +20,11 @@ OVRA_BEGIN
  * 180. The range must leave out the paper and the ground around it: where either was about as dark
  * as the range's end, false dots moved the origin by up to 130 mm, at a quality of 1000.
  *
- * `quality`, if given, is 1000 where the dots fit exactly, not where they are a grid. Four always
- * fit: a photographed chessboard gets 1000, and its equal squares then measure 4 to 4,800. Give the
- * corners of a chessboard, which ovraCornerDetection finds in no order and some twice, to
- * ovraLearnCalibrationPoints. A lens hardly lowers it either: 999.9 where distances are up to 1.7
- * mm off in 128. The error map shows that, with a mean of 0.45 mm. */
+ * `quality`, if given, is 1000 where the dots fit exactly, which is no proof of a grid: four always
+ * fit. A photographed chessboard gets 1000, and its equal squares then measure 4 to 4,800; give its
+ * corners, which ovraCornerDetection finds in no order and some twice, to
+ * ovraLearnCalibrationPoints. Nor does it tell of a lens: it was 999.9 where distances were up to
+ * 1.7 mm off in 128. The error map does, with a mean of 0.45 mm. */
 OVRA_API int ovraLearnCalibrationGrid(GRImage_struct* image, const ROI_struct* roi,
                                       const CalibrationLearnOptions* options,
                                       const CalibrationGrid* grid, const CoordinateSystem* system,

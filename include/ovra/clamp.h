@@ -49,11 +49,11 @@ typedef struct ClampMaxReport {
 
 /* The region is one rotated rectangle, and is first carried from the reference system into the
  * measurement system; NULL is a system of zeros. An object that is thinner than 5 pixels anywhere
- * between two jaws is not measured. The angle is that of the hull, which is made of whole pixels
- * unless the curves are subpixel ones: on long straight sides the distance can be a pixel or two
- * off, and the angle 3 degrees, where subpixel curves leave 0.2; on sides of 24 rows it is 7, and
- * 0.6. The image is written only for its overlay. Release the report with ovraDispose. Nothing to
- * measure is a failure: NoCurveFound, ClampNoEdges or ClampNoEdgesWithinAngle.
+ * between two jaws is not measured. Set `subpixel` in the curve options for an exact angle: it is
+ * then up to 0.2 degrees off on long straight sides and 0.6 on sides of 24 rows. Without it these
+ * are 3 and 7, and the distance can be a pixel or two off. The image is written only for its
+ * overlay. Release the report with ovraDispose. Nothing to measure is a failure: NoCurveFound,
+ * ClampNoEdges or ClampNoEdgesWithinAngle.
  *
  * NULL curve options are {0, 75, 0, 10, 10, 10, 5, 0, 0}. Their seeds, 10 pixels apart, suit
  * rectangles of 15 rows and more: of clean bars they miss one in 9 in 12 rows, and one in 4 in 8.

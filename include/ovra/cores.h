@@ -1,14 +1,15 @@
 /* How many processor cores the library uses. No result depends on it.
  *
- * A call on a large image spreads its work over the cores by itself. Some must go from one pixel to
- * the next and stay on one core, such as ovraDanielssonDistance, ovraWatershedTransform and the
- * tracing of edges that lie within some 8 pixels of each other, as in a texture, or of all edges
- * with OVRA_CURVES_BAND or a seed step below 4. Much of ovraExtractCurves, the ovraDetect functions
- * of ovra/shape_detection.h and the searches of ovra/feature_match.h is such work. Those searches
- * also verify one candidate after another, since each builds on the lines that were fitted for
- * those before it: 1 to 10 percent of the time on one core, and up to a quarter on four. Run
- * several of these at a time, each on a thread and an image of its own, and the other cores serve
- * them. */
+ * A call on a large image spreads its work over the cores by itself. What must go from one pixel or
+ * part to the next stays on one core:
+ * - ovraDanielssonDistance and ovraWatershedTransform.
+ * - The tracing of edges within some 8 pixels of each other, as in a texture, and of all edges with
+ *   OVRA_CURVES_BAND or a seed step below 4. Much of ovraExtractCurves, of the ovraDetect functions
+ *   of ovra/shape_detection.h and of the searches of ovra/feature_match.h is such work.
+ * - In those searches the verification of the candidates: up to a quarter of the time on four
+ *   cores.
+ * Run several of these calls at a time, each on a thread and an image of its own, and the other
+ * cores serve them. */
 #pragma once
 
 #include "ovra/types.h"

@@ -3,11 +3,11 @@
  * The image is sampled about a pixel apart along `width` parallel lines, the lines are combined
  * into one profile, and each extremum of the profile's derivative that is strong enough is an edge.
  * A sharp step is as strong as it is high; a blurred one is weaker, unless the kernel spans it.
- * Between two steps of one slope that are two pixels apart (levels 40, 80, 95 and 135), the dip of
- * the derivative is an edge of the other polarity, also where only that one is wanted: there the
- * sign of `profile` tells it from a real one. All types but complex are searched: RGB by the mean
- * of its colours, HSL by its lightness. What lies outside the image or within a kernel's reach of
- * its border is left out, and so are the very ends of a path. To find no edge is no failure. */
+ * Where steps up follow at every second pixel (40, 80, 80, 95, 95, 135), a weak one between two
+ * others counts as a falling edge: its value in `profile` is positive, and that of a real one
+ * negative. All types but complex are searched: RGB by the mean of its colours, HSL by its
+ * lightness. What lies outside the image or within a kernel's reach of its border is left out, and
+ * so are the very ends of a path. To find no edge is no failure. */
 #pragma once
 
 #include "ovra/types.h"

@@ -123,11 +123,11 @@ typedef struct AxisReport {
  * search. The angle is not wrapped: just below 0 it may read 359.
  *
  * To measure in this system, give ovraCalibrationSetAxisInfoByReferencePoints the origin, a pixel
- * some way towards `primaryAxisEnd` and one towards `secondaryAxisEnd` as (0, 0), (0, 1) and
- * (1, 0): at 0.1 mm a pixel, a hole's coordinates then stay within 0.02 mm, and within 0.2 behind a
- * lens. Or give the system to ovraCalibrationSetAxisInfo, its angle negated if the orientation is
- * 0, as by default; but at a tilt of 17 degrees the coordinates then move by up to 0.7 mm among
- * plates of 22 mm that are turned by up to 8 degrees.
+ * some way towards `primaryAxisEnd` and one towards `secondaryAxisEnd`, in this order, as (0, 0),
+ * (0, 1) and (1, 0). At 0.1 mm a pixel, a hole's coordinates then stay within 0.02 mm, and within
+ * 0.2 behind a lens. Where the camera is not tilted, ovraCalibrationSetAxisInfo may get the system
+ * itself, its angle negated if the orientation is 0, as by default. At a tilt of 17 degrees that
+ * moves the coordinates by up to 0.7 mm among plates of 22 mm that are turned by up to 8 degrees.
  *
  * An `update` of 0, for the reference image, writes `reference` as well. The line options must ask
  * for one line; a fit mode is the most exact. An edge that is missing or parallel to the other is a

@@ -25,10 +25,10 @@ typedef struct FlatFieldCorrectionOptions {
  * pass 4095, which ovraLearnPattern6 may refuse: a smaller scale keeps them below.
  *
  * The flat field shows an evenly lit, plain scene and `dark`, which may be NULL, no light at all.
- * Both have the source's type and size. K is the scale times the middle one of the distinct values
- * of flatField - dark (the lower if there are two, else the upper of two middle ones), or by row
- * times their mean. As the result is truncated, the flat field itself comes out as K or K - 1.
- * Pixels outside the region are copied.
+ * Both have the source's type and size. K is the scale times the median of the distinct values of
+ * flatField - dark: the upper of two middle ones, but the lower if there are only two values. By
+ * row it is the scale times their mean. As the result is truncated, the flat field itself comes out
+ * as K or K - 1. Pixels outside the region are copied.
  *
  * Threads may share a flat field. */
 OVRA_API int ovraFlatFieldCorrection(const GRImage_struct* source, GRImage_struct* destination,

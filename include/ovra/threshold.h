@@ -44,13 +44,13 @@ typedef enum ThresholdObjectType_enum {
  * times the noise. Method 1 suits particular histograms: of two noisy classes it mostly cuts
  * through the larger one.
  *
- * A picture without objects is cut through its noise, and so is one with few: at a contrast of 10
- * times the noise method 4 needs 1 % of the pixels to be objects, method 0 needs 2 % and method 2
- * 3 %. To find a rare spot, keep the threshold within bounds, or use a fixed one.
+ * A picture with few objects, or none, is cut through its noise. At a contrast of 10 times the
+ * noise method 4 needs 1 % of the pixels to be objects, method 0 needs 2 % and method 2 needs 3 %.
+ * To find a rare spot, keep the threshold within bounds, or use a fixed one.
  *
- * Methods 3 and 4 add the background's level next to the split to the objects, but not where there
- * are at most 16 levels, where it holds more than a tenth of the background, or where it stands
- * apart. With methods 0 and 1 a level at the threshold belongs to the objects of either type. */
+ * With methods 3 and 4 the background's level next to the split counts as objects, unless there are
+ * at most 16 levels, or that one holds more than a tenth of the background or stands apart. With
+ * methods 0 and 1 a level at the threshold belongs to the objects of either type. */
 typedef enum AutoThresholdMethod_enum {
   OVRA_THRESHOLD_ITERATIVE_MEAN_SPLIT = 0,      /* midway between the means of the classes */
   OVRA_THRESHOLD_MAX_ENTROPY = 1,               /* largest sum of their entropies */
@@ -78,12 +78,14 @@ typedef struct ThresholdBounds_struct {
  * More classes: each pixel becomes the number of its class, from 0 for the darkest, and each
  * threshold lies midway between the means of two classes. With a mask, at its offset, only its
  * pixels count and all others become 0. The result has a range for each class; with fewer values
- * than classes the first ranges are empty. The arguments from `method` to `roi` are not used. A few
- * clear levels become the classes: of pictures with 3 to 6, one up to 20 times as large as another,
- * 2 percent were cut wrongly, and 9 with 8. Level falling light first (ovra/flat_field.h): where
- * the ground fell by 15 grey levels, it was a third with 4. Many levels are best cut midway between
- * the peaks of their histogram: ovraDetectExtremes, with a `width` of 11 and a thousandth of the
- * pixels as its threshold, found all of 99 in 100. */
+ * than classes the first ranges are empty. The arguments from `method` to `roi` are not used.
+ *
+ * A few clear levels become the classes. Of pictures with 3 to 6 levels, one up to 20 times as
+ * large as another, 2 percent were cut wrongly, and of those with 8 levels 9 percent. Level falling
+ * light first (ovra/flat_field.h): with 4 levels, a third were cut wrongly where the ground fell by
+ * 15 grey levels. Many levels are best cut midway between the peaks of their histogram:
+ * ovraDetectExtremes, with a `width` of 11 and a thousandth of the pixels as its threshold, found
+ * all peaks of 99 pictures in 100. */
 OVRA_API ThresholdRange_struct* ovraAutoThreshold3(
     GRImage_struct* destination, const GRImage_struct* source, int32_t classCount, uint32_t method,
     uint32_t objectType, float newValue, const ThresholdBounds_struct* bounds,
