@@ -303,9 +303,7 @@ void ExpectFailuresChangeNothing(const char* name, auto make, auto call, auto lo
   }
 }
 
-TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
-  const TestImage text = Discs();  // meets the font: fontconfig survives no failure
-  ASSERT_TRUE(ovraDrawTextOnImage(text, text, {2, 3}, "K", nullptr, nullptr));
+TEST(OutOfMemory, AFailedCallLeavesItsSource) {
   ExpectFailuresChangeNothing(
       "calibrate", [] { return RandomImage<PixelU8>(20, 12); },
       [](GRImage_struct* image) { return ovraSetSimpleCalibration2(image, &kGrid); },
@@ -331,7 +329,11 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
       return SamePixels(image, CalibratedImage()) && image->xOffset == 0;
     });
   }
+}
 
+TEST(OutOfMemory, AFailedCallLeavesItsDestination) {
+  const TestImage text = Discs();  // meets the font: fontconfig survives no failure
+  ASSERT_TRUE(ovraDrawTextOnImage(text, text, {2, 3}, "K", nullptr, nullptr));
   const TestImage discs = WithBorder(Discs()), binary = Drawn({"1111", "1..1", "1111"});
   constexpr RGB_struct kGreen{0, 255, 0, 0};
   const TestImage marked = Discs();
@@ -340,6 +342,7 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
   const TestImage golden = RandomImage<PixelU8>(20, 20);
   ASSERT_TRUE(ovraLearnGoldenTemplate(golden, {}, nullptr));
   const PatternMatchRecord part{{30, 24}, 0, 100, 0, {}};
+  using Image = GRImage_struct*;
   const std::pair<const char*, std::function<int(Image)>> apart[] = {
       {"median under a mask", [&](Image i) { return ovraMedianFilter(i, discs, 3, 3, binary); }},
       {"auto median", [&](Image i) { return ovraGrayMorphology(i, discs, 0, nullptr); }},
@@ -380,7 +383,10 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
       });
     }
   }
+}
 
+TEST(OutOfMemory, AFailedCallLeavesABrowser) {
+  const TestImage discs = Discs();
   const HostArray<int32_t> location, rectangle;
   HostError error;
   const auto browser = [&] {
@@ -393,8 +399,8 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
   };
   ExpectFailuresChangeNothing(
       "browser", browser,
-      [&](Image i) {
-        GW_GRImage_struct image{i};
+      [&](GRImage_struct* browsed) {
+        GW_GRImage_struct image{browsed};
         int32_t index = 1;
         GW_BrowserDelete(&image, /*leaveGap=*/0, &index, location, rectangle, &error);
         return error.Take() == kSuccess;
@@ -403,7 +409,9 @@ TEST(OutOfMemory, AFailedCallLeavesWhatItWasGiven) {
         return SamePixels(image, browser()) &&
                !BrowserExtraInfo::PayloadOf(image).slots.at(3).empty;
       });
+}
 
+TEST(OutOfMemory, AFailedCallLeavesWhatWasLearnt) {
   const auto trained = [] {
     OwnedSession session = CustomSessionOf(Clouds({"nut", "screw"}, 12, 9));
     Owned(ovraTrainNearestNeighborClassifier(session.get(), nullptr));
