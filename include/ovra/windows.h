@@ -156,8 +156,8 @@ OVRA_API int ovraGetLastKey(uint8_t* key, int32_t* window, uint32_t* modifiers);
 /* Where the mouse was last seen, in image pixels; all -1 at first. */
 OVRA_API int ovraGetMousePos(Point_struct* position, int32_t* window);
 
-/* The callback runs on the library's thread and may call any function; the windows stand still
- * until it returns. NULL removes it, but a call that is under way goes on. */
+/* The callback runs on the library's thread, which gets no signals, and may call any function; the
+ * windows stand still until it returns. NULL removes it, but a call that is under way goes on. */
 typedef void (*WindowEventCallback)(int32_t type, int32_t window, uint32_t tool, Rect_struct rect,
                                     void* value);
 OVRA_API int ovraSetEventCallback(WindowEventCallback callback, void* value);

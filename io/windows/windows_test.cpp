@@ -2,7 +2,9 @@
 
 #include <spawn.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <future>
 
@@ -13,6 +15,7 @@
 #include "testing/checks.h"
 #include "testing/files.h"
 #include "testing/regions.h"
+#include "testing/stand_in.h"
 
 using namespace zrlumwnd;
 
@@ -235,6 +238,20 @@ TEST_F(Windows, WithoutAScreenDialogsAreCancelled) {
   EXPECT_EQ(WordsOf(AutoROI(hostRoi)->first), (Words{1, 2}));
 }
 
+std::atomic<uint32_t> requestsSincePlacing = 0;
+
+}  // namespace
+
+// The window module finds this before the X library's. A request is known by its number.
+STAND_IN uint32_t xcb_configure_window(void* connection, uint32_t window, uint16_t mask,
+                                       const void* values) {
+  static const auto configure = reinterpret_cast<decltype(&xcb_configure_window)>(
+      dlsym(dlopen("libxcb.so.1", RTLD_LAZY), "xcb_configure_window"));
+  return configure(connection, window, mask, values) - requestsSincePlacing;
+}
+
+namespace {
+
 // An X server of our own, whose screen is a file, with xdotool for a user. It takes a free display
 // number, ends with this process however that ends, and repeats no key that a slow user holds.
 class ScreenThreads : public Windows {
@@ -319,6 +336,30 @@ TEST_F(ScreenThreads, ShowsTheMergedImageAndOutlivesTheServer) {
   EXPECT_EQ(ovraGetSystemWindowHandle(4), 5u);
 }
 
+TEST_F(ScreenThreads, TheUserMayResizeAWindowThatWasPlacedBillionsOfRequestsAgo) {
+  requestsSincePlacing = 3u << 30;
+  ASSERT_TRUE(ovraDisplayImage(image, 3, 0));
+  const std::string window = std::to_string(ovraGetSystemWindowHandle(3));
+  requestsSincePlacing = 0;
+  // What comes after this was not on its way when the window was placed.
+  User("mousemove 7 9");
+  Point_struct mouse;
+  ASSERT_TRUE(Soon([&] { return ovraGetMousePos(&mouse, nullptr) && mouse.x == 7; }));
+  User("windowsize " + window + " 90 70");
+  EXPECT_TRUE(Soon([] { return LastEvent() == Words{OVRA_EVENT_PLACED, 3, 0, 0, 0, 90, 70}; }));
+}
+
+using ScreenAfterFork = ScreenThreads;  // where the thread sanitizer allows no new thread
+
+TEST_F(ScreenAfterFork, AChildHasWindowsOfItsOwn) {
+  ASSERT_TRUE(ovraDisplayImage(image, 3, 0) && ovraGetSystemWindowHandle(3));
+  const auto openWindow = [&] {
+    alarm(60);
+    _exit(ovraDisplayImage(image, 4, 0) && ovraGetSystemWindowHandle(4) > kWindowCount ? 0 : 1);
+  };
+  EXPECT_EXIT(openWindow(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(ScreenThreads, AWindowOpensInFrontAlsoRightAfterItWasClosed) {
   const TestImage other(OVRA_IMAGE_U8, image->width, image->height);
   for (int i = 0; i < 8; ++i) {
@@ -332,6 +373,9 @@ TEST_F(ScreenThreads, EveryToolDrawsWhatWasDraggedAndTheCallbackMayCallTheLibrar
   static std::atomic<ROI_struct*> drawn;
   ovraSetEventCallback(
       [](int32_t type, int32_t window, uint32_t, Rect_struct, void*) {
+        sigset_t blocked;
+        pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+        EXPECT_TRUE(sigismember(&blocked, SIGTERM)) << "the application may wait for it";
         if (type == OVRA_EVENT_CONTOUR_DRAWN && ovraGetSystemWindowHandle(window))
           drawn = ovraGetWindowROI(window);
       },

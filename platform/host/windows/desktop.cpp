@@ -1,16 +1,17 @@
 #include "platform/host/windows/desktop.h"
 
 #include <poll.h>
+#include <pthread.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <thread>
 
 #include "platform/host/modules.h"
 #include "platform/services/images/pixel_types.h"
 #include "platform/services/images/scratch_image.h"
 #include "platform/services/runtime/address_map.h"
+#include "platform/services/runtime/workers.h"
 
 namespace zrlumwnd {
 namespace {
@@ -23,6 +24,12 @@ struct PaneOnScreen {
 };
 
 struct Shared {
+  Shared();
+  void SetLink(Link now) {
+    link = now;
+    for (PaneOnScreen& pane : panes) pane = {.inUse = pane.inUse, .stale = pane.inUse};
+  }
+
   std::mutex mutex;
   std::condition_variable changed;
   DesktopState state;
@@ -72,10 +79,7 @@ class ScreenKeeper {
 
   void NoteLink() {
     hasProgressed_ = true;
-    Locked([&](Shared& s) {
-      s.link = screen_ ? Link::kUp : Link::kNone;
-      for (PaneOnScreen& pane : s.panes) pane = {.inUse = pane.inUse, .stale = pane.inUse};
-    });
+    Locked([&](Shared& s) { s.SetLink(screen_ ? Link::kUp : Link::kNone); });
   }
 
   // A picture that cannot be made leaves the old one.
@@ -121,11 +125,22 @@ class ScreenKeeper {
 
 thread_local ScreenKeeper* keeperOfThisThread = nullptr;
 
+// A child of fork does not have the thread. To it, the display has gone.
+void ForgetThread() {
+  Shared& shared = TheShared();
+  keeperOfThisThread = nullptr;
+  if (shared.wakeUp >= 0) close(std::exchange(shared.wakeUp, -1));
+  shared.SetLink(Link::kNone);
+  shared.mutex.unlock();
+}
+
+Shared::Shared() {
+  pthread_atfork([] { TheShared().mutex.lock(); }, [] { TheShared().mutex.unlock(); },
+                 ForgetThread);
+}
+
 void RunWindows() {
-  sigset_t brokenPipe;  // of a display that has gone
-  sigemptyset(&brokenPipe);
-  sigaddset(&brokenPipe, SIGPIPE);
-  pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
+  BlockSignals();  // also the SIGPIPE of a display that has gone
   {
     ScreenKeeper keeper;
     keeperOfThisThread = &keeper;
@@ -136,8 +151,8 @@ void RunWindows() {
 
 // The thread should not paint while the process is taken apart; nor may a hung display keep it.
 void StopAtExit() {
-  if (keeperOfThisThread) return;
   Shared& shared = TheShared();
+  if (keeperOfThisThread || shared.wakeUp < 0) return;
   std::unique_lock lock(shared.mutex);
   shared.quitting = true;
   eventfd_write(shared.wakeUp, 1);

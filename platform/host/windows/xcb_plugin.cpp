@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "platform/host/modules.h"
@@ -69,6 +70,7 @@ class XcbScreen final : public Screen {
   bool Receive(std::vector<ScreenInput>& inputs) override {
     while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)})
       Translate(event.get(), inputs);
+    for (auto& [number, pane] : panes_) pane.placedBy.reset();
     return !xcb_connection_has_error(x_);
   }
 
@@ -78,7 +80,9 @@ class XcbScreen final : public Screen {
   struct Pane {
     xcb_window_t window = 0;
     PaneFrame frame;
-    uint32_t placedBy = 0;  // the sequence number of our last request to move or resize it
+    // The number of our last request to move or resize it, until all that came before it is read.
+    // It must not be kept: the numbers wrap, which takes a live picture a few weeks.
+    std::optional<uint32_t> placedBy{};
   };
 
   xcb_atom_t Atom(const char* name) const {
@@ -165,7 +169,7 @@ class XcbScreen final : public Screen {
 
   // Whether it differs from what we know.
   bool TakePlace(const xcb_configure_notify_event_t& notice, uint32_t sequence, Pane& pane) const {
-    if (int32_t(sequence - pane.placedBy) < 0) return false;
+    if (pane.placedBy && int32_t(sequence - *pane.placedBy) < 0) return false;
     const Reply<xcb_translate_coordinates_reply_t> origin(xcb_translate_coordinates_reply(
         x_, xcb_translate_coordinates(x_, pane.window, screen_->root, 0, 0), nullptr));
     if (!origin) return false;

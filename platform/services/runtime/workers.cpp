@@ -38,16 +38,6 @@ void UseAllProcessors() {
     sched_setaffinity(0, sizeof all, &all);
 }
 
-// They belong to the application, which may wait for them in a thread of its own. Faults go to the
-// thread that has them, and the ticks of a profiler to the one that runs.
-void BlockSignals() {
-  sigset_t signals;
-  sigfillset(&signals);
-  for (int itsOwn : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGPROF})
-    sigdelset(&signals, itsOwn);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-}
-
 // A loop that begins within a part of another one keeps no further core busy.
 thread_local bool isInLoop = false;
 
@@ -58,6 +48,15 @@ std::fenv_t FloatEnvironment() {
 }
 
 }  // namespace
+
+// Faults go to the thread that has them, and the ticks of a profiler to the one that runs.
+void BlockSignals() {
+  sigset_t signals;
+  sigfillset(&signals);
+  for (int itsOwn : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGPROF})
+    sigdelset(&signals, itsOwn);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
 
 // Lives on the stack of the thread that called. Each thread begins in a section of its own, the
 // same in every loop, as its cache may still hold those rows of the picture; then it helps in the

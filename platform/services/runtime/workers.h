@@ -7,6 +7,10 @@
 
 #include "platform/function_ref.h"
 
+// Each thread that the library starts calls it first. Signals belong to the application, which may
+// wait for them in a thread of its own.
+void BlockSignals();
+
 // The threads never end, nor must the object.
 class Workers {
  public:
