@@ -40,8 +40,9 @@ OVRA_API int ovraStopAcquisition(uint32_t session);
 
 /* Frames of a ring count from 0. One that is still to come is waited for; for one that was
  * overwritten the newest is taken, and so it is for -1 once the ring is full; until then -1 is
- * OVRA_ERR_NoSuchFrame. `number`, which may be NULL, tells which it was. The rectangle of the copy
- * counts from the corner of the ring's images and must meet them. */
+ * OVRA_ERR_NoSuchFrame. `number`, which may be NULL, tells which it was; from frame 2^31 on it is
+ * negative, and the newest is all that can be had. The rectangle of the copy counts from the corner
+ * of the ring's images and must meet them. */
 OVRA_API GRImage_struct* ovraCopyFromRing(uint32_t session, GRImage_struct* image, int32_t wanted,
                                           int32_t* number, Rect_struct rect);
 /* The ring's own image, which the driver leaves alone until ovraReleaseImage. What a number below 0

@@ -34,6 +34,12 @@ void SetLinePitch(uint32_t session, uint32_t pixels) {
   Drive("imgSetAttribute2", session, uint32_t(kLinePitch), pixels);
 }
 
+// -1 before the first, if the driver does not fail then. A fast camera passes 2^31 in weeks.
+int64_t LastFrame(uint32_t session) {
+  const uint32_t last = Attribute(session, kLastBuffer);
+  return last == UINT32_MAX ? -1 : int64_t{last};
+}
+
 Area GetSessionROI(uint32_t session) {
   Area area{};
   Drive("imgSessionGetROI", session, &area.top, &area.left, &area.height, &area.width);
@@ -163,19 +169,19 @@ int32_t CopyRingBuffer(uint32_t session, GRImage_struct* image, int32_t wanted,
   const Area part{uint32_t(rect.top), uint32_t(rect.left), uint32_t(rect.height),
                   uint32_t(rect.width)};
 
-  auto last = int32_t(Attribute(session, kLastBuffer));
+  int64_t last = LastFrame(session);
   const uint32_t waitValue = last < wanted ? Attribute(session, kWaitValue) : 0;
-  for (; last < wanted; last = int32_t(Attribute(session, kLastBuffer)))
+  for (; last < wanted; last = LastFrame(session))
     Drive("imgSessionWaitSignal", session, kBufferCompleteSignal, /*always=*/0u, waitValue);
   const uint32_t ringSize = Attribute(session, kRingSize);
   ThrowUnless(ringSize > 0, kNoSuchFrame);
-  const int32_t number = int64_t{last} - ringSize >= wanted ? last : wanted;
+  const int64_t number = last - ringSize >= wanted ? last : wanted;
   ThrowUnless(number >= 0, kNoSuchFrame);
   void* pixels =
       PrepareAcquisitionImage(image, GetSessionImageType(session, /*testColour=*/false), part);
-  Drive("imgSessionCopyArea", session, number % ringSize, part.top, part.left, part.height,
-        part.width, pixels, uint32_t(image->pixelsPerLine), /*wait=*/0u);
-  return number;
+  Drive("imgSessionCopyArea", session, uint32_t(number % ringSize), part.top, part.left,
+        part.height, part.width, pixels, uint32_t(image->pixelsPerLine), /*wait=*/0u);
+  return int32_t(number);
 }
 
 int32_t ExtractRingBuffer(uint32_t session, int32_t wanted, GRImage_struct** image) {

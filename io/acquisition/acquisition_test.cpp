@@ -6,6 +6,7 @@
 
 #include "frame/calls/results.h"
 #include "ovra/images.h"
+#include "platform/host/driver_attributes.h"
 #include "platform/host/driver_module.h"
 #include "testing/checks.h"
 
@@ -104,6 +105,23 @@ TEST_F(Acquisition, ACameraWhoseRegionIsFixedGivesItsWholeWindow) {
   EXPECT_TRUE(ovraSetupRing(session, buffers, 1, 0, kAll));
   EXPECT_TRUE(ovraSetupSequence(session, buffers, 1, 0, kAll));
   EXPECT_FALSE(ovraSetupGrab(session, kPart));
+}
+
+TEST_F(Acquisition, ARingOutlivesTheNumbersOfACaller) {
+  const Camera camera{"sim-weeks", OVRA_IMAGE_U8, 0};
+  const uint32_t session = Open(camera.name);
+  const TestImage image, a, b;
+  GRImage_struct* ring[] = {a, b};
+  ASSERT_TRUE(ovraSetupRing(session, ring, 2, 0, kAll) && ovraStartAcquisition(session));
+  int32_t number = 0;
+  EXPECT_TRUE(ovraCopyFromRing(session, image, INT32_MAX, &number, kAll));
+  EXPECT_EQ(number, INT32_MAX);
+  ThrowIfError(CallDriver("imgSessionWaitSignal", session, kBufferCompleteSignal, 0u, 0u));
+  for (const int32_t wanted : {-1, 5}) {
+    EXPECT_TRUE(ovraCopyFromRing(session, image, wanted, &number, kAll));
+    EXPECT_EQ(number, INT32_MIN);
+    EXPECT_TRUE(SamePixels(image, a));
+  }
 }
 
 TEST_F(Acquisition, Refusals) {

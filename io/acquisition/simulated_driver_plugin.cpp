@@ -47,6 +47,7 @@ constexpr uint32_t kWidth = 64, kHeight = 48;
 struct Camera {
   std::string_view name;
   uint32_t bytes, bits, isColour = 0, representation = 0, widthStep = 1;
+  uint32_t firstFrame = 0;  // the number of a ring's first one
 };
 constexpr Camera kCameras[] = {{"sim-u8", 1, 8},
                                {"sim-i16", 2, 16},
@@ -58,6 +59,7 @@ constexpr Camera kCameras[] = {{"sim-u8", 1, 8},
                                {"sim-odd", 3, 24},
                                {"sim-step8", 1, 8, 0, 0, /*widthStep=*/8},
                                {"sim-fixed", 1, 8},
+                               {"sim-weeks", 1, 8, 0, 0, 1, /*firstFrame=*/INT32_MAX},
                                {"sim-throw", 1, 8}};
 
 struct Area {
@@ -252,7 +254,7 @@ MODULE_ENTRY uint32_t imgSessionStartAcquisition(uint32_t id) {
   return With(id, [](Session& s) {
     Need(!s.running && !s.list.buffers.empty(), kWrongState);
     s.running = true;
-    s.nextFrame = s.list.filled = 0;
+    s.nextFrame = s.list.filled = s.camera->firstFrame;
     for (size_t n = s.list.once ? s.list.buffers.size() : 1; n > 0; --n) s.FillNextBuffer();
   });
 }
