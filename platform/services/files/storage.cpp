@@ -36,6 +36,16 @@ class Descriptor {
   int number_;
 };
 
+// A signal may end the wait for the other side of a pipe, in each call here that opens, reads or
+// writes.
+int OpenForWriting(const char* path) {
+  int file;
+  do {
+    file = open(path, O_WRONLY | O_CLOEXEC | O_NOCTTY);
+  } while (file < 0 && errno == EINTR);
+  return file;
+}
+
 bool WriteAll(int file, ByteView bytes) {
   while (!bytes.empty()) {
     const ssize_t written = write(file, bytes.data(), bytes.size());
@@ -129,7 +139,9 @@ void Overwrite(int file, const FileStatus& old, ByteView bytes) {
 
 Input::Input(const char* path) {
   ThrowUnless(path, kNullPointer);
-  stream_.reset(fopen(path, "rbe"));
+  do {
+    stream_.reset(fopen(path, "rbe"));
+  } while (!stream_ && errno == EINTR);
   if (!stream_) throw errno == ENOMEM ? kOutOfMemory : kCannotReadFile;
   FileStatus status;
   ThrowUnless(fstat(fileno(stream()), &status) == 0, kCannotReadFile);
@@ -139,10 +151,11 @@ Input::Input(const char* path) {
 
   ThrowUnless(S_ISFIFO(status.st_mode), kCannotReadFile);
   uint8_t block[1 << 14];
-  while (const size_t count = ReadUpTo(block, sizeof block)) {
+  while (const ssize_t count = read(fileno(stream()), block, sizeof block)) {
+    if (count < 0 && errno == EINTR) continue;
+    ThrowUnless(count > 0, kCannotReadFile);
     piped_.insert(piped_.end(), block, block + count);
   }
-  ThrowUnless(!ferror(stream()), kCannotReadFile);
   View(piped_);
 }
 
@@ -185,7 +198,7 @@ FileBytes Output::Take(bool encoded) {
 void StoreFile(const char* path, ByteView bytes) {
   ThrowUnless(path, kNullPointer);
   // Opening the old file asks for the right to write it, which a rename alone would not.
-  Descriptor file(open(path, O_WRONLY | O_CLOEXEC | O_NOCTTY));
+  Descriptor file(OpenForWriting(path));
   if (file < 0 && errno == ENOENT) return CreateFile(path, bytes);
   FileStatus old;
   ThrowUnless(fstat(file, &old) == 0, kCannotWriteFile);

@@ -91,11 +91,28 @@ TEST_F(FileStorage, TheFilesOwnPermissionDecidesNotTheFolders) {
   EXPECT_EQ(storeUnprivileged(link, 0777), kCannotWriteFile);
 }
 
-TEST_F(FileStorage, PipesAreWrittenToAndReadFrom) {
+TEST_F(FileStorage, PipesAreWrittenToAndReadFromThroughSignals) {
   ASSERT_EQ(mkfifo(file, 0600), 0);
   const std::string text(100'000, 'x');
-  const std::jthread writer([&] { EXPECT_EQ(Store(file, text), kSuccess); });
-  EXPECT_EQ(ImageFiles::Input(file).size(), text.size());
+  using Action = struct sigaction;
+  Action interrupt{}, usual;
+  interrupt.sa_handler = [](int) {};
+  sigaction(SIGUSR1, &interrupt, &usual);
+  const auto disturb = [](pthread_t waiting) {
+    for (int i = 0; i < 10; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      pthread_kill(waiting, SIGUSR1);
+    }
+  };
+  for (const bool readerWaits : {false, true}) {
+    std::jthread writer([&, reader = pthread_self()] {
+      if (readerWaits) disturb(reader);
+      EXPECT_EQ(Store(file, text), kSuccess);
+    });
+    if (!readerWaits) disturb(writer.native_handle());
+    EXPECT_EQ(ImageFiles::Input(file).size(), text.size());
+  }
+  sigaction(SIGUSR1, &usual, nullptr);
   EXPECT_TRUE(fs::is_fifo(file.path));
 }
 
