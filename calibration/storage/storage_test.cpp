@@ -79,9 +79,11 @@ TEST(StoredCalibration, AModelWhoseImageSizeHasGrownIsRefused) {
 }
 
 TEST(StoredCalibration, AnImageMayBeCalibratedBeforeItsFirstPicture) {
-  const TestImage image(OVRA_IMAGE_U8);
-  ASSERT_TRUE(ovraSetSimpleCalibration(image, 0, 0, nullptr, nullptr));
-  EXPECT_EQ(LoadAttachments(TestImage(OVRA_IMAGE_U8, 4, 4), Stored(image)), kSuccess);
+  for (const int width : {0, 4}) {
+    const TestImage image(OVRA_IMAGE_U8, width, 0);
+    ASSERT_TRUE(ovraSetSimpleCalibration(image, 0, 0, nullptr, nullptr));
+    EXPECT_EQ(LoadAttachments(TestImage(OVRA_IMAGE_U8, 4, 4), Stored(image)), kSuccess);
+  }
 }
 
 TEST(StoredCalibration, ACorrectedImageOfWildSizeIsBounded) {

@@ -41,11 +41,9 @@ void CheckMapping(const Mapping& mapping, Kind kind) {
   if (kind == Kind::kSimple) ThrowUnless(sound, kCalibrationBadAxisTransform);
 }
 
-void CheckGrid(const CalibrationGridRecord& grid, bool mayBeEmpty) {
-  const bool isEmpty = grid.width == 0 && grid.height == 0;
-  const bool isBounded =
-      grid.width > 0 && grid.height > 0 && int64_t{grid.width} * grid.height <= INT32_MAX;
-  ThrowUnless(grid.unit <= kLastUnit && (isBounded || (isEmpty && mayBeEmpty)),
+void CheckGrid(const CalibrationGridRecord& grid, int shortestSide) {
+  ThrowUnless(grid.unit <= kLastUnit && std::min(grid.width, grid.height) >= shortestSide &&
+                  int64_t{grid.width} * grid.height <= INT32_MAX,
               kCalibrationBadGridRecord);
 }
 
@@ -126,7 +124,7 @@ void ExchangeFirstGeneration(PropertyExchange& exchange, CalibrationData& data) 
   ThrowUnless(simple == (data.kind == Kind::kSimple), kCalibrationBadStoredKind);
   CheckMapping(mapping, data.kind);
   // An image may have been calibrated before it had pixels.
-  CheckGrid(data.grid, /*mayBeEmpty=*/simple);
+  CheckGrid(data.grid, /*shortestSide=*/simple ? 0 : 1);
   CheckTable(data);
   ThrowUnless(mapColumns == size_t(hasMap ? data.grid.width : 0) &&
                   mapRows == size_t(hasMap ? data.grid.height : 0) && errors.quality >= 0 &&
@@ -228,7 +226,7 @@ void ExchangeCommonPart(PropertyExchange& exchange, CalibrationData& data) {
   if (!exchange.IsLoading()) return;
 
   data.pixelUnits = exchange.IsVersionBelow(kCameraVersion);
-  CheckGrid(data.grid, /*mayBeEmpty=*/false);
+  CheckGrid(data.grid, /*shortestSide=*/1);
   CheckModelSize(data.grid, size);
   if (data.kind != Kind::kNone) CheckTable(data);
   regions.GiveTo(data);
