@@ -6,7 +6,7 @@
  * I16 and U16 with float, all grey ones with complex, U16 and RGB32 with RGB-U64. A source of 0 x 0
  * pixels gives a copy of the other. The result of two images carries no calibration, overlays or
  * custom data, but a complex one has those of its first complex source. It has the bit depth of the
- * first or, if that has at most 8 bits, as a mask has, of the second.
+ * first or, if that has 1 to 8 bits, as a mask has, of the second.
  *
  * Integer results are limited to the range of their type. Colours are computed channel by channel;
  * a grey second source counts for all three. The fourth channel is the first source's, except that

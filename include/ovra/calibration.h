@@ -128,7 +128,7 @@ typedef struct CorrectionLearnSetup {
  * last. It lies in the image and consists of rectangles, ovals, polygons and annuli.
  * With `alongAxes` above 0, as in the first function, the rows of a corrected image follow the
  * coordinate system; otherwise they follow the target, and the corrected image gets a simple model.
- * Files do not keep `alongAxes`. */
+ * Files do not keep `alongAxes`: after reading it is 1. */
 OVRA_API int ovraCalibrationCorrectionLearnSetup(GRImage_struct* image,
                                                  const CorrectionLearnSetup* setup,
                                                  const ROI_struct* roi);
@@ -178,8 +178,9 @@ OVRA_API int ovraCorrectCalibratedImage(GRImage_struct* destination, const GRIma
 /* ---- Reading; both forms answer for both generations ---- */
 
 typedef struct CalibrationReport {
-  /* For each pixel, half the width of a prediction interval in real-world units, which is about
-   * 0.83 standard deviations: multiply by 2.4 for 95 percent. -1 outside the calibration region. */
+  /* For each pixel, the error that half of the points measured there stay below, in real-world
+   * units. 95 percent stay below 2.1 times that, or 2.6 with microplanes. -1 outside the
+   * calibration region. */
   float* errorMap;
   int32_t errorMapColumns, errorMapRows;
   ROI_struct* userRegion; /* empty when there is none */

@@ -56,19 +56,20 @@ typedef struct ClampMaxReport {
  * ClampNoEdges or ClampNoEdgesWithinAngle.
  *
  * NULL curve options are {0, 75, 0, 10, 10, 10, 5, 0, 0}. Their seeds, 10 pixels apart, suit
- * rectangles of 15 rows and more: of clean bars they miss one in 9 in 12 rows, and one in 4 in 8.
- * With a `rowStep` and `columnStep` of 5 it is one in 20 or fewer. */
+ * rectangles of 15 rows and more: of clean bars they miss one in 9 in 12 rows, and half in 8. With
+ * a `minimumLength`, `rowStep` and `columnStep` of 5 it is one in 50 or fewer. */
 OVRA_API ClampMaxReport* ovraClampMax2(GRImage_struct* image, const ROI_struct* roi,
                                        const CoordinateSystem* reference,
                                        const CoordinateSystem* measurement,
                                        const CurveOptions* curveOptions,
                                        const MaxClampSettings* settings,
                                        const ClampOverlaySettings* overlay);
-/* The same, but more exact where the jaws lie on straight edges that are parallel to a degree and
- * fill half of the rectangle's height or more: lines are fitted to these. So let the rectangle be
- * lower than the edges: bars 40 pixels high are then 0.02 off in their length, 0.08 in a rectangle
- * of 80 rows, and up to 1.8, as by the first function, in one of 100. The points are where the
- * lines begin, and the distance is that of their middles. The angle stays that of the hull. */
+/* The same, but more exact where the jaws lie on straight edges that are parallel to a degree, and
+ * whose contrast, averaged over the rectangle's height, exceeds 50 grey levels: lines are fitted to
+ * these. So let the rectangle be lower than the edges: bars 40 pixels high with a contrast of 100
+ * are then up to 0.1 off in their length, and in a rectangle of 80 rows up to 1.7, as by the first
+ * function. The points are where the lines begin, and the distance is that of their middles. The
+ * angle stays that of the hull. */
 OVRA_API ClampMaxReport* ovraClampMax3(GRImage_struct* image, const ROI_struct* roi,
                                        const CoordinateSystem* reference,
                                        const CoordinateSystem* measurement,

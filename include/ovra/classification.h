@@ -71,14 +71,14 @@ typedef struct ClassificationReport_struct {
   /* "Unknown" for what a one-class machine rejects. Empty, with scores of 0, when a particle
    * session finds no particle. */
   char* className;
-  /* The classification score, 0 to 1000: the lead over the runner-up in distance. That of a machine
-   * is the pairs of classes that the class won less those that it lost, in terms of the first. */
+  /* The classification score, 0 to 1000: the lead over the runner-up in distance. From a machine it
+   * is 1000 (won - lost) / won, of the pairs that the class forms with the others. */
   float firstScore;
   /* The identification score, 0 to 1000: the likeness to the class. Nearest neighbours name a class
-   * for anything, so refuse unknown parts by this. Of three kinds of parts the known had 984 or
-   * more and others less than 700. The more kinds there are, the nearer an unknown part comes to
-   * one: of 20 shapes, 970 refused nine tenths of the unknown and one in 2000 known ones. It is 0
-   * from the largest distance between two class means on, or with one class from 1 on. For
+   * for anything, so refuse unknown parts by this. Of three kinds of parts the known had 940 or
+   * more, and others mostly less than 900. The more kinds there are, the nearer an unknown part
+   * comes to one: of 20 shapes, 970 refused three in four unknown and one in 750 known ones. It is
+   * 0 from the largest distance between two class means on, or with one class from 1 on. For
    * "Unknown" it grows with the distance from the class. */
   float secondScore;
   ClassScoreEntry_struct* classScores; /* of the classes that have samples */

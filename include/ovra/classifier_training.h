@@ -67,7 +67,7 @@ typedef struct SVMModelOptions_struct {
    * within or beyond the margin. For a pair of classes, keep it below twice the smaller one's
    * share; a larger one need not be refused, but gives a poor model. So does one that is too small:
    * where more than a tenth of two classes overlap in one or two features, 0.1 guesses (50 % right,
-   * where OVRA_SVM_C has 84 %). About twice the share that overlaps is good. */
+   * where OVRA_SVM_C has 84 %). About three times the share that overlaps is good. */
   double nu;
   uint32_t solverFlag; /* 1: settled samples are set aside for a while, which is faster; or 0 */
   double cost;

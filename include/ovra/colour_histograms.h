@@ -15,8 +15,9 @@ typedef struct ValueRange {
   float minimum, maximum;
 } ValueRange;
 
-/* Modes 0 to 3, in 1 to 256 classes; there are none when no pixel was counted. Mean and deviation
- * of a hue are taken around the circle. This version sums in single precision. */
+/* Modes 0 to 3. `classCount` is limited to 1 to 256; without counted pixels there are no classes.
+ * Mean and deviation of a hue are taken around the circle. This version sums in single precision.
+ */
 OVRA_API ColorHistogramResult_struct* ovraColorHistogram(const GRImage_struct* image,
                                                          int32_t classCount, int32_t mode,
                                                          const GRImage_struct* mask);

@@ -2,7 +2,9 @@
  *
  * Seeds are looked for on a grid of rows and columns, and the edge through each is followed both
  * ways; an edge that crosses no line of the grid is not found. Nor is any followed into the outer 4
- * pixels of the image (3 with OVRA_CURVE_FILTER_FINE). */
+ * pixels of the image (3 with OVRA_CURVE_FILTER_FINE). A second, shorter curve can run close beside
+ * a level or upright edge: half of all upright rectangles have one, and one in ten with
+ * OVRA_CURVE_FILTER_CONTOUR. */
 #pragma once
 
 #include "ovra/types.h"
@@ -15,7 +17,8 @@ typedef enum CurveExtractionMode_enum {
 
 typedef enum CurveFilterSize_enum {
   OVRA_CURVE_FILTER_FINE = 0,   /* 3 x 3, for sharp and narrow edges */
-  OVRA_CURVE_FILTER_NORMAL = 1, /* differences over 4 pixels */
+  OVRA_CURVE_FILTER_NORMAL = 1, /* differences over 4 pixels; a level edge of a drawn or thresholded
+                                   image breaks up or is missed, which the other two find whole */
   OVRA_CURVE_FILTER_CONTOUR = 2 /* 3 x 5, smoother; prefers going straight */
 } CurveFilterSize_enum;
 

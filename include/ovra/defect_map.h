@@ -5,9 +5,10 @@
 
 OVRA_BEGIN
 
-/* Gives a map for each match of the last search in `image` (U8, I16 or U16), as far as there are
- * images in defectMaps; spare ones stay as they are. The search leaves what this needs on the
- * image, where it stays until the pixels change. It goes with copies, but not into files.
+/* Gives a map for each match of the last search in `image` (U8, I16 or U16) that was asked for
+ * them, as far as there are images in defectMaps; spare ones stay as they are. The search leaves
+ * what this needs on the image, where it stays until the pixels change. It goes with copies, but
+ * not into files.
  *
  * A map has the template's size and should be a float image; any other is converted to its type.
  * Each pixel is the mean of (template - image)^2 over a square of windowSize, 1 to 4096, mirrored

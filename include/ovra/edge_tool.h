@@ -3,11 +3,11 @@
  * The image is sampled about a pixel apart along `width` parallel lines, the lines are combined
  * into one profile, and each extremum of the profile's derivative that is strong enough is an edge.
  * A sharp step is as strong as it is high; a blurred one is weaker, unless the kernel spans it.
- * Where steps up follow at every second pixel (40, 80, 80, 95, 95, 135), a weak one between two
- * others counts as a falling edge: its value in `profile` is positive, and that of a real one
- * negative. All types but complex are searched: RGB by the mean of its colours, HSL by its
- * lightness. What lies outside the image or within a kernel's reach of its border is left out, and
- * so are the very ends of a path. To find no edge is no failure. */
+ * Between two steps of one slope that are three pixels apart (levels 40, 80, 80, 95, 135), the dip
+ * of the derivative is an edge of the other polarity, also where only that one is wanted: there the
+ * sign of `profile` tells it from a real one. All types but complex are searched: RGB by the mean
+ * of its colours, HSL by its lightness. What lies outside the image or within a kernel's reach of
+ * its border is left out, and so are the very ends of a path. To find no edge is no failure. */
 #pragma once
 
 #include "ovra/types.h"
@@ -41,7 +41,7 @@ typedef struct EdgeOptions {
   uint32_t kernelSize;           /* samples under the derivative kernel: odd, 3 or more */
   uint32_t width;                /* parallel lines, a pixel apart: odd */
   float minThreshold;            /* the least strength, in grey levels; half of the expected
-                                    contrast is best, as noise of 4 levels passes 10 every 100
+                                    contrast is best, as noise of 4 levels exceeds 10 once in 100
                                     pixels. Neighbouring extrema merge when they differ by less than
                                     half of it, or by less than 3: scale float images to levels of
                                     that order */

@@ -10,6 +10,8 @@
  *   overlap: that placed them all.
  * - parts of which more than a fifth is hidden: of 200 hexagons that lacked 20 to 35 percent 150
  *   were found, and by edge points (ovra/geometric_match.h) 197.
+ * - texture and dense clutter: of 250 turned cuts of photographs 105 were found right, 113 with a
+ *   `searchFeatureCount` and a `requiredFeatureCount` of 25, and by ovraMatchPattern4 all.
  * - parts whose turn shows in a small detail alone. Holes of less than 12 pixels are not looked at,
  *   or of less than 10 in parts of up to 75; a disc's flat or notch of less than 3 may be passed
  *   over, and so may what tells a large egg from an ellipse. Such parts may come at a wrong angle
@@ -20,9 +22,6 @@
  *   the same parts as without, but verifies more of them, which halves those that are missed, in no
  *   more time. Angle ranges are then less sure where a part is hidden: of those that lacked a fifth
  *   and lay outside, one in ten was reported at an angle inside.
- * - On texture and in dense clutter, a `searchFeatureCount` AND a `requiredFeatureCount` of 25. Of
- *   100 turned cuts of photographs 76 are then found right, instead of 29. Plain parts need the
- *   defaults.
  * - Beside a grating, or others that look like the part, a higher `matchCount` than is wanted, to
  *   choose among the matches, since few candidates are verified for each. Of 41 parts beside a
  *   grating 8 are lost when one match is asked for, and 2 with ten.

@@ -24,10 +24,10 @@ OVRA_API int ovraLearnPattern(GRImage_struct* image, uint32_t learnMode);
  * 1000 say little about which match is best. A turned copy with fine texture can score 400. So ask
  * for 600, with a `matchFactor` of 1000000: of 1,500 turned cuts of photographs that finds 1,440,
  * and the defaults find 1,390. For one match, factors below 30000 change nothing. The sub-pixel
- * option improves positions on plain parts (from 0.50 to 0.30 pixel), but neither those on fine
- * texture (0.7 off, and 0.9 with it) nor angles, which are whole degrees without it (0.34 degree
- * off, and 0.56 with it). A turned match now and then settles 2 or 3 pixels beside its part, and
- * scores lower there. Round parts with a small mark mostly come at a wrong angle.
+ * option brings positions from 0.4 to 0.1 pixel, and those of turned matches from 0.7 to 0.5; their
+ * angles, whole degrees without it, stay half a degree off. A turned match now and then settles 2
+ * or 3 pixels beside its part, and scores lower there. Round parts with a small mark mostly come at
+ * a wrong angle.
  *
  * Angle ranges lose their fractions and span at most 360; write one through 0 as (-10, 10) or
  * (350, 370), as (350, 10) finds nothing. One of a single angle allows those up to 6 degrees away.

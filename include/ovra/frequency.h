@@ -25,8 +25,9 @@ typedef enum FrequencyMode_enum {
 /* The spectrum, into a complex image, of a U8, I16, float or complex image of any size but 0; cast
  * U16 to float first. It is not scaled: F(u, v) = sum of f(x, y) exp(-2 pi i (u x / W + v y / H)).
  * So stripes with u periods across and v down show around the pixels (u, v) and (W - u, H - v).
- * Clear some 25 x 25 pixels around both, by ovraFillImage under a mask, and stripes stay visible
- * only near the image's edges. The two pixels alone hold them only if u and v are whole. */
+ * Clear some 11 x 11 pixels around both, or 25 x 25 on a plain surface, by ovraFillImage under a
+ * mask, and stripes stay visible only near the image's edges. The two pixels alone hold them only
+ * if u and v are whole. */
 OVRA_API int ovraFFT(GRImage_struct* destination, const GRImage_struct* source);
 
 /* Undoes ovraFFT, into a U8, I16, float or complex image. Integers are rounded and clamped. A

@@ -39,10 +39,11 @@ typedef struct LCDOptions {
   /* Not 0: look for a minus left of the first digit, from a third to two thirds of the width of its
    * rectangle away. One that ends farther off is missed. */
   uint32_t signOption;
-  /* Not 0: look for a point beside the lowest quarter of each digit, from 2 pixels right of it to a
-   * fifth of its width further. No digit may reach in there: where the gaps are less than a third
-   * of the height, cut the rectangles of ovraFindLCDSegments, which reach past the digits on the
-   * right and below, back to within a pixel of the digits. Replace those of slanted digits by
+  /* Not 0: look for a point beside the lowest quarter of each rectangle, from 2 pixels right of it
+   * to a fifth of its width further. No digit may reach in there. So where the gaps are less than a
+   * third of the height, or the point is nearer to its digit than a fifth of the width, cut the
+   * rectangles of ovraFindLCDSegments, which reach past the digits on the right and below, back to
+   * within a pixel of the digits. Replace those of slanted digits by
    * polygons that slant too: these read 60 of 60 narrowly set numbers, cut rectangles 20. */
   uint32_t decimalPointOption;
 } LCDOptions;
