@@ -276,10 +276,12 @@ OVRA_API TextReadReport4* ovraReadText4(const GRImage_struct* image, CharSet_str
 
 /* A score from 0 to 1000 for each character against the reference of its expected value, or 0
  * without one, under the set's present settings. The text has the spaces and separators that a read
- * would give. A region of several contours holds the tight box of one character in each; set a
- * fixed threshold then, as a computed one is taken from each box alone: flawless print of 24 pixels
- * scores 420 to 960 under it, and 910 to 1000 under a fixed one. Another number of characters than
- * expected is an error, but none at all gives an empty list.
+ * would give. A region of several contours holds the tight box of one character in each, as the
+ * `outlines` of a read do. Set the global strategy and a fixed threshold then, as all else is
+ * computed from each box alone: flawless print of 24 pixels scores 420 to 960 under a computed
+ * threshold, and 910 to 1000 under a fixed one. Turned boxes may lie half a pixel off: one such
+ * character in 20 scores below 780. Another number of characters than expected is an error, but
+ * none at all gives an empty list.
  *
  * Small damage hardly counts. In print 26 pixels high, a limit of 840 refused 1 % of the good
  * characters, 99 % of wrong ones, and 39 % of those with a gap of 4 pixels. Where the text is

@@ -183,6 +183,16 @@ TEST(ReadText, ATableBetweenInkAndPaperIsNoInk) {
     reader.threshold.histogramTails = tails;
     EXPECT_EQ(reader.Read(label, beyond)->count, 3u) << tails;
   }
+
+  // Nor are embossed strokes a table, whose dark side is far less than the whole.
+  const TestImage embossed = GeneratedImage<PixelU8>(80, 40, [](int x, int y) {
+    const int shade = 20, stroke = 65, paper = 220;
+    if (x < 10 || x % 20 < 10 || y < 5 || y >= 35) return paper;
+    return x % 20 >= 18 ? shade : stroke;
+  });
+  EXPECT_THAT(BoxesOf(*reader.Read(embossed, nullptr)),
+              ElementsAre(std::array{10, 5, 20, 35}, std::array{30, 5, 40, 35},
+                          std::array{50, 5, 60, 35}, std::array{70, 5, 80, 35}));
 }
 
 TEST(ReadText, DarkPaperAtTheImagesRimGoesOnBeyondIt) {
@@ -683,6 +693,20 @@ TEST(VerifyText, SeesWhatTheStrategySeesAlsoInSingleBoxes) {
     const auto scores =
         Owned(ovraVerifyPatterns(picture.image, reader.set.get(), patterns, 2, region, &count));
     EXPECT_THAT(std::vector(scores.get(), scores.get() + count), ElementsAre(1000, 1000));
+  }
+}
+
+TEST(VerifyText, TurnedOutlinesHoldTheirCharacters) {
+  TextReader reader = TrainedOnDots();
+  reader.MarkAllAsReferences();
+  reader.threshold.mode = OVRA_OCR_FIXED;
+  reader.threshold.upper = 125;
+  for (const double degrees : {90, 120, 180, 270}) {
+    const PrintPicture picture = DrawPrint({.text = "E2KT", .degrees = degrees});
+    const auto report = reader.Read(picture.image, picture.region);
+    EXPECT_THAT(reader.Verify(picture.image, report->outlines, "E2KT"),
+                testing::AllOf(testing::SizeIs(4), Each(Ge(850))))
+        << degrees;
   }
 }
 

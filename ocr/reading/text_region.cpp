@@ -193,6 +193,17 @@ TextRegion TextRegion::Of(const GRImage_struct* image, const ROI_struct* roi,
   return {image, roi ? roi->first : nullptr, orientation};
 }
 
+void TextRegion::CentrePicture() {
+  if (IsUpright() || ring_) return;
+  const PointDouble half = (SizeOf(bounds_) - PointDouble{1, 1}) / 2;
+  const PointDouble off =
+      ToImage(half, std::nullopt) - (PixelCentre({bounds_.left, bounds_.top}) + half);
+  const Point_struct by{Nearest(off.x), Nearest(off.y)};
+  bounds_ = {Moved(bounds_.left, by.x), Moved(bounds_.top, by.y), Moved(bounds_.right, by.x),
+             Moved(bounds_.bottom, by.y)};
+  origin_ = origin_ - PixelCentre(by);
+}
+
 double TextRegion::degrees() const { return AngleDegrees(angleWord_); }
 
 void TextRegion::Extract(GRImage_struct* picture, uint32_t type, Paper paper) const {

@@ -43,6 +43,10 @@ class TextRegion {
   // Of a region with one contour or none.
   static TextRegion Of(const GRImage_struct* image, const ROI_struct* roi, Orientation orientation);
 
+  // The picture of a turned rectangle lies up to a pixel beside it, which matters in a tight box.
+  // Brings it as near as whole pixels can.
+  void CentrePicture();
+
   const GRImage_struct* image() const { return image_; }
   bool IsUpright() const { return !ring_ && angleWord_ == 0; }
 

@@ -70,6 +70,7 @@ std::vector<int32_t> VerifyText(const Session& session, const GRImage_struct* im
                             : VerifyOneRegion(session, regions[0], expected, thresholded);
   }
   ThrowUnless(regions.size() == expected.size(), kOcrRegionCountDiffers);
+  for (TextRegion& region : regions) region.CentrePicture();
   return VerifyBoxes(session, regions, expected, thresholded);
 }
 

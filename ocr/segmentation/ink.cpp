@@ -149,10 +149,15 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
     const bool liesInPaper = LiesInPaper(bounds.threshold, histogram, dark_);
     // A table whose level lies between ink and paper is ink for the tails, which does no harm if
     // what touches the edge is removed. Bold print in a tight region is also more than the share,
-    // but not three times as much, and its threshold lies far from the paper.
+    // but not three times as much, and its threshold lies far from the paper. Embossed strokes may
+    // be, as the share can be their dark sides alone; only a table reaches the top or the bottom.
     const int mostPrint = liesInPaper ? 2 : 3;
-    const bool takesTable =
-        !settings_.rejectBorder && inkUpTo(bounds.threshold) > mostPrint * inkUpTo(share);
+    const auto isInkInRow = [&](int y) {
+      return CountPixelsInRange(part.rows(y, y + 1), RangeUpTo(bounds.threshold)) > 0;
+    };
+    const bool takesTable = !settings_.rejectBorder &&
+                            inkUpTo(bounds.threshold) > mostPrint * inkUpTo(share) &&
+                            (isInkInRow(0) || isInkInRow(part.height - 1));
     // A threshold parts the paper if its outline runs through it more than the share's does.
     const auto flatShare = [&](int threshold) {
       return FlatShareOfOutline(part, RangeUpTo(threshold));
