@@ -6,7 +6,8 @@
 #include <initializer_list>
 #include <span>
 #include <type_traits>
-#include <vector>
+
+#include "platform/services/runtime/large_lists.h"
 
 // Element (i, j) lies at i * columns + j. A vector is a matrix of one column.
 template <class T>
@@ -57,7 +58,7 @@ class DenseVector {
  private:
   static constexpr size_t kSmall = 36;
   size_t size_;
-  std::vector<double> large_;
+  LargeVector<double> large_;
   double small_[kSmall] = {};
 };
 

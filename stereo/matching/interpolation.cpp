@@ -1,9 +1,9 @@
 #include "stereo/matching/interpolation.h"
 
 #include <cfloat>
-#include <vector>
 
 #include "geometry/solvers/least_squares.h"
+#include "platform/services/runtime/large_lists.h"
 #include "stereo/disparity.h"
 
 namespace Stereo {
@@ -14,7 +14,7 @@ double Normalised(int position, int size) {
   return double(position - size / 2) / std::max(size / 2, 1);
 }
 
-void AppendPowers(std::vector<double>& row, double base, int degree) {
+void AppendPowers(LargeVector<double>& row, double base, int degree) {
   double power = 1;
   for (int i = 0; i < degree; ++i) row.push_back(power *= base);
 }
@@ -41,7 +41,8 @@ class Surface {
 
   // The constant, then the coefficients of x and those of y.
   std::vector<double> Fit(int step) const {
-    std::vector<double> design, observations, coefficients(2 * degree_ + 1);
+    LargeVector<double> design, observations;
+    std::vector<double> coefficients(2 * degree_ + 1);
     int toSkip = 0;
     for (int y = 0; y < pixels_.height; ++y) {
       for (int x = firstColumn_; x < pixels_.width; ++x) {

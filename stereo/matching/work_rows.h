@@ -1,9 +1,8 @@
 // The matchers' scratch memory, and their loops over it.
 #pragma once
 
-#include <memory>
-
 #include "platform/kernels/numbers.h"
+#include "platform/services/runtime/large_lists.h"
 
 namespace Stereo {
 
@@ -24,7 +23,7 @@ class WorkRows {
   // Not initialised.
   WorkRows(size_t width, size_t rows)
       : step_(DivideRoundingUp(width + kBlock, kLine) * kLine),
-        storage_(std::make_unique_for_overwrite<T[]>(step_ * rows + kLine)),
+        storage_(NewLargeArray<T>(step_ * rows + kLine)),
         first_(storage_.get() + -reinterpret_cast<uintptr_t>(storage_.get()) / sizeof(T) % kLine) {}
   WorkRows(size_t width, size_t rows, T value) : WorkRows(width, rows) {
     std::fill_n(first_, step_ * rows, value);
@@ -35,7 +34,7 @@ class WorkRows {
  private:
   static constexpr size_t kLine = 64 / sizeof(T);
   size_t step_;
-  std::unique_ptr<T[]> storage_;
+  LargeArray<T> storage_;
   T* first_;
 };
 
