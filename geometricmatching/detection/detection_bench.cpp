@@ -24,4 +24,17 @@ BENCHMARK_CAPTURE(BM_Detect, ellipses, DrawnShape::kEllipse, Ellipses)->Apply(Si
 BENCHMARK_CAPTURE(BM_Detect, lines, DrawnShape::kBox, Lines)->Apply(Sizes);
 BENCHMARK_CAPTURE(BM_Detect, rectangles, DrawnShape::kBox, Boxes)->Apply(Sizes);
 
+// Marks of a lathe, whose chords run in all directions.
+void BM_RectanglesAmongRings(benchmark::State& state) {
+  const int side = state.range(0);
+  const TestImage rings = GeneratedImage<PixelU8>(side, side, [=](int x, int y) {
+    return 128 + 100 * std::sin(std::hypot(x - side / 2, y - side / 2) / 2);
+  });
+  const RectangleSizeRange_struct limits = {80, 200, 40, 100};
+  const ShapeSearchOptions_struct options = {OVRA_GEOMETRIC_ROTATION, nullptr, 0, 100, 100, 800};
+  for (auto _ : state)
+    Owned(ovraDetectRectangles(rings, &limits, nullptr, &options, nullptr, nullptr));
+}
+BENCHMARK(BM_RectanglesAmongRings)->Arg(512)->Arg(1024)->Unit(benchmark::kMillisecond);
+
 }  // namespace

@@ -8,7 +8,9 @@
 namespace GeometricMatching {
 namespace {
 
-constexpr double kCellSize = 96;  // only speed depends on it
+// Only speed depends on these two.
+constexpr double kCellSize = 96;
+constexpr size_t kLinesOfSector = 1024;
 
 constexpr double kShortestLine = 0.5, kLongestLine = 1.5;  // of the side that it lies on
 
@@ -82,6 +84,29 @@ std::optional<Rectangle> CloseParallelLines(const ParallelLines& a, const Parall
   return made;
 }
 
+// Pairs of lines that follow one another by direction, and where they lie. Among many nested
+// circles, whose chords run all ways, most pairs never lie across each other.
+struct Sector {
+  using Entries = std::span<const AngleIndex<ParallelLines>::Entry>;
+
+  Sector(Entries all, size_t firstEntry) : first(firstEntry) {
+    const Entries own = all.subspan(first, std::min(kLinesOfSector, all.size() - first));
+    lowest = own.front().key, highest = own.back().key;
+    for (const auto& entry : own) grid.Add(entry.item->location);
+  }
+
+  bool MayLieAcross(double angle, double tolerance) const {
+    const auto hold = [&](double leastTurn, double greatestTurn) {
+      return leastTurn - kQuarterTurn <= tolerance && greatestTurn - kQuarterTurn > -tolerance;
+    };
+    return hold(lowest - angle, highest - angle) || hold(angle - highest, angle - lowest);
+  }
+
+  size_t first;
+  double lowest, highest;  // of their angles
+  PointGrid grid{kCellSize};
+};
+
 // Whether each opens towards the other and stops short of it, and their chords run the same way.
 bool FaceEachOther(const Corner& p, const Corner& q) {
   const LineSegment ofP{*p.segment1->start, *p.segment2->end};
@@ -148,8 +173,9 @@ void ExtractRectangles(FeatureContainers& features, size_t firstParallelLines,
       features, firstParallelLines, tolerance,
       [&](auto& lines) { return Spans(longest, lines) && MayBeSides(lines, options); });
   const auto entries = index.Base();
-  PointGrid grid(kCellSize);
-  for (const auto& entry : entries) grid.Add(entry.item->location);
+  std::vector<Sector> sectors;
+  for (size_t first = 0; first < entries.size(); first += kLinesOfSector)
+    sectors.emplace_back(entries, first);
 
   // Nested frames make a number that grows with the fourth power of theirs.
   const size_t mostRectangles = 50000 + 64 * features.curves.size();
@@ -162,15 +188,12 @@ void ExtractRectangles(FeatureContainers& features, size_t firstParallelLines,
     std::vector<Found> rectangles;
     for (size_t i = begin; i < size_t(end); ++i) {
       const ParallelLines& lines = *entries[i].item;
-      const double across = UndirectedRadians(lines.angle + kQuarterTurn);
       // It looks for pairs with shorter lines, which have to span its separation.
-      if (!Spans(lines.shortestLength, lines) ||
-          index.Between(across - tolerance, across + tolerance).empty())
-        continue;
+      if (!Spans(lines.shortestLength, lines)) continue;
       // Lines that cover their sides well enough have their centres nearer than this.
       const double reach =
           1.5 * std::max(lines.first->length, lines.second->length) + 1.25 * lines.separation;
-      grid.ForEachNear(lines.location, reach, [&](size_t j) {
+      const auto closeWith = [&](size_t j) {
         const auto [a, b] = std::minmax(i, j);
         const double slant = entries[b].key - entries[a].key - kQuarterTurn;
         if (slant <= -tolerance || slant > tolerance ||
@@ -178,7 +201,12 @@ void ExtractRectangles(FeatureContainers& features, size_t firstParallelLines,
           return;
         if (const auto made = CloseParallelLines(*entries[a].item, *entries[b].item, options))
           rectangles.emplace_back(std::pair(a, b), *made), ++count;
-      });
+      };
+      for (const Sector& sector : sectors) {
+        if (!sector.MayLieAcross(lines.angle, tolerance)) continue;
+        sector.grid.ForEachNear(lines.location, reach,
+                                [&](size_t number) { closeWith(sector.first + number); });
+      }
       ThrowUnless(count <= mostRectangles, kOutOfMemory);
     }
     found.Append(begin, std::move(rectangles));
