@@ -9,10 +9,13 @@
 
 namespace {
 
-// The transforms cost about as much as 4 rows of the pattern and 200 further pixels of it.
+// In each covered row, the transforms cost about as much as 4 rows of the pattern at each result,
+// and 200 products for each covered pixel.
 bool SumsComeFasterFromTransforms(Plane<const uint8_t> pattern, Plane<const uint8_t> in) {
-  return pattern.width * int64_t{pattern.height - 4} > 200 && in.width >= pattern.width &&
-         in.height >= pattern.height;
+  const double productsOfRow = double(in.width) * pattern.width;
+  const double coveredWidth = in.width + pattern.width, coveredHeight = in.height + pattern.height;
+  return productsOfRow * in.height * pattern.height >
+         (4 * productsOfRow + 200 * coveredWidth) * coveredHeight;
 }
 
 }  // namespace

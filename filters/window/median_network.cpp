@@ -1,6 +1,7 @@
 #include "filters/window/median_network.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -121,18 +122,17 @@ KERNEL __attribute__((flatten)) void Medians(Plane<const T> in, Plane<T> out) {
 
 // Those of the network that decide which value comes to the place `rank`.
 std::vector<Exchange> ExchangesFor(int count, int rank) {
-  std::vector<Exchange> exchanges;
-  ForEachExchange(count, [&](int low, int high) { exchanges.push_back({low, high}); });
+  std::vector<Exchange> all, needed;
+  ForEachExchange(count, [&](int low, int high) { all.push_back({low, high}); });
   std::vector<bool> matters(count);
   matters[rank] = true;
-  const auto isIdle = [&](Exchange exchange) {
-    const bool used = matters[exchange.low] || matters[exchange.high];
-    if (used) matters[exchange.low] = matters[exchange.high] = true;
-    return !used;
-  };
-  const auto idle = std::remove_if(exchanges.rbegin(), exchanges.rend(), isIdle);
-  exchanges.erase(exchanges.begin(), idle.base());
-  return exchanges;
+  for (const Exchange exchange : std::views::reverse(all)) {
+    if (!matters[exchange.low] && !matters[exchange.high]) continue;
+    matters[exchange.low] = matters[exchange.high] = true;
+    needed.push_back(exchange);
+  }
+  std::ranges::reverse(needed);
+  return needed;
 }
 
 template <class T>

@@ -74,15 +74,19 @@ TEST(Correlation, ScoresTheRectangleWithZerosBeyondTheImage) {
   EXPECT_TRUE(SamePixels(pattern, ImageOf<PixelU8>({{0, 0, 255, 250}, {0, 0, 0, 0}})));
 }
 
-// Large ones are summed in another way, and this image takes two pieces of it each way.
+// Large ones are summed in another way. The first image takes two pieces of it each way, and the
+// second is lower than the pattern.
 TEST(Correlation, ScoresLargePatternsLikeSmallOnes) {
-  const TestImage source = WithBorder(RandomImage<PixelU8>(300, 450), 50), result;
-  const TestImage pattern = RandomImage<PixelU8>(33, 90, /*seed=*/2), expected = source;
-  ASSERT_TRUE(ovraFillBorder(source, OVRA_BORDER_CLEAR));
-  Correlate(PixelsOf<PixelU8>(source), PixelsOf<PixelU8>(pattern),
-            WritablePixelsOf<PixelU8>(expected));
-  ASSERT_TRUE(ovraCorrelate(result, source, pattern, {0, 0, INT32_MAX, INT32_MAX}));
-  EXPECT_TRUE(SamePixels(result, expected));
+  const TestImage pattern = RandomImage<PixelU8>(33, 90, /*seed=*/2);
+  for (const auto& [width, height] : {std::pair{300, 450}, {200, 60}}) {
+    const TestImage source = WithBorder(RandomImage<PixelU8>(width, height), 50), result;
+    const TestImage expected = source;
+    ASSERT_TRUE(ovraFillBorder(source, OVRA_BORDER_CLEAR));
+    Correlate(PixelsOf<PixelU8>(source), PixelsOf<PixelU8>(pattern),
+              WritablePixelsOf<PixelU8>(expected));
+    ASSERT_TRUE(ovraCorrelate(result, source, pattern, {0, 0, INT32_MAX, INT32_MAX}));
+    EXPECT_TRUE(SamePixels(result, expected));
+  }
 }
 
 TEST(Diffusion, MovesPixelsTowardSimilarNeighboursAndHalves) {

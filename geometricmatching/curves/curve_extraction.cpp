@@ -77,9 +77,8 @@ class SeedTracer {
         options_(options),
         field_(pixels, border, FilterOf(options)),
         tracer_{field_, TraceThreshold(options), options.maximumEndGap},
-        map_(map) {
-    if (options.mode == OVRA_CURVES_BAND) band_ = KnownBand(pixels.width, pixels.height);
-  }
+        map_(map),
+        band_(pixels.width, pixels.height) {}
 
   void TraceFromSeed(Point_struct seed) {
     if (!IsClear(seed) || field_.At(seed) < tracer_.threshold) return;
@@ -138,7 +137,7 @@ class SeedTracer {
   GradientField field_;
   EdgeTracer tracer_;
   TraceMap& map_;
-  KnownBand band_{0, 0};
+  KnownBand band_;
   EdgeChain chain_;
   Point_struct failedStart_ = kNowhere;  // the next seeds tend to climb to the same pixel
   std::vector<ModelCurve> curves_;

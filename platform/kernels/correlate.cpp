@@ -43,22 +43,22 @@ class Correlator {
       return uint8_t(int(255 * products / std::sqrt(std::max(squares * patternSquares, 1.0))));
     };
     for (int y = 0; y < tile.height; ++y) {
-      const auto products = RowOf(products_, tile.width), squares = RowOf(squares_, tile.width);
-      if (known.empty()) {
-        SumProducts(floats.part((width_ - 1) / 2, y + (height_ - 1) / 2, tile.width, 1), products);
-      }
+      const auto squares = RowOf(squares_, tile.width);
+      const Plane<const double> products =
+          known.empty()
+              ? SumProducts(floats.part((width_ - 1) / 2, y + (height_ - 1) / 2, tile.width, 1))
+              : known.rows(y, y + 1);
       AddSquares(covered.rows(y + height_ - 1, y + height_), 1);
       SumSquares(squares.line(0));
       AddSquares(covered.rows(y, y + 1), -1);
-      MapPixels(tile.rows(y, y + 1), score,
-                known.empty() ? Plane<const double>(products) : known.rows(y, y + 1),
-                Plane<const double>(squares));
+      MapPixels(tile.rows(y, y + 1), score, products, Plane<const double>(squares));
     }
   }
 
  private:
-  void SumProducts(Plane<const float> centres, Plane<double> sums) {
-    const auto part = RowOf(part_, sums.width);
+  Plane<const double> SumProducts(Plane<const float> centres) {
+    const auto sums = RowOf(products_, centres.width);
+    const auto part = RowOf(part_, centres.width);
     std::ranges::fill(sums.line(0), 0);
     for (size_t first = 0; first < taps_.size(); first += kExactProducts) {
       FoldWindows(
@@ -68,6 +68,7 @@ class Correlator {
       MapPixels(
           sums, [](double sum, float more) { return sum + more; }, sums, part);
     }
+    return sums;
   }
 
   void AddSquares(Plane<const uint8_t> row, int sign) {
