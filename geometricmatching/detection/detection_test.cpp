@@ -79,6 +79,30 @@ TEST(ShapeDetection, ANotchDoesNotHideARoundShapeButCornersDo) {
   EXPECT_TRUE(Detected(ovraDetectCircles, hexagon, kRadii).empty());
 }
 
+TEST(ShapeDetection, ScoresOvalsAsHighlyAsDiscs) {
+  for (double shorter = 0; shorter < 9; shorter += 0.5) {
+    const auto circles =
+        Detected(ovraDetectCircles, OneShape(DrawnShape::kEllipse, 60, 60 - shorter, 25), kRadii);
+    ASSERT_EQ(circles.size(), 1u) << shorter;
+    EXPECT_GT(circles[0].score, 980) << shorter;
+  }
+}
+
+TEST(ShapeDetection, FindsRectanglesWhereverTheyLie) {
+  CurveOptions pixelCurves = kSubpixelCurves;  // these cut corners by some pixels
+  pixelCurves.subpixel = false;
+  for (double y = 119.6; y < 120.6; y += 0.05) {
+    const DrawnShape plate{DrawnShape::kBox, {127.4, y}, 59.7, 33, 159};
+    const auto boxes = Detected(ovraDetectRectangles, PartImage(256, 240, plate, /*noise=*/0),
+                                kSides, kAtAnyAngle, pixelCurves);
+    EXPECT_EQ(boxes.size(), 1u) << y;
+  }
+  for (int degrees = 5; degrees < 180; degrees += 10) {
+    const TestImage bar = OneShape(DrawnShape::kBox, 95, 12, degrees);
+    EXPECT_EQ(Detected(ovraDetectRectangles, bar, {170, 210, 20, 28}).size(), 1u) << degrees;
+  }
+}
+
 TEST(ShapeDetection, FindsSmallRectanglesWithinNarrowLimits) {
   constexpr double kWidth = 26, kHeight = 18;
   for (int degrees = 5; degrees < 180; degrees += 10) {

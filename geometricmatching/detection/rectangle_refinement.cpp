@@ -12,10 +12,10 @@ constexpr double kLargestTurn = ToRadians(10);
 // Those in a strip of 7 pixels along the side.
 std::vector<PointFloat> PointsNear(LineSegment side, const EdgePointIndex& edgePoints) {
   constexpr double kReach = 3, kNearlyLevel = ToRadians(0.1);
-  const double left = std::trunc(side.Middle().x - side.Length() / 2);
-  const double top = std::trunc(side.Middle().y - kReach);
-  const ROIRotatedGeometry band = ConvertToROIRotatedRectangle(
-      {left, top, left + std::trunc(side.Length()) - 1, top + 2 * kReach, -side.Angle()});
+  const auto [x, y] = side.Middle();
+  const double half = side.Length() / 2;
+  const ROIRotatedGeometry band =
+      ConvertToROIRotatedRectangle({x - half, y - kReach, x + half, y + kReach, -side.Angle()});
   std::vector<PointFloat> points;
   const auto append = [&](const auto& edge) { points.push_back(ToFloat(edge.at)); };
   if (UndirectedDifference(side.Angle(), 0) < kNearlyLevel) {
@@ -24,9 +24,9 @@ std::vector<PointFloat> PointsNear(LineSegment side, const EdgePointIndex& edgeP
   }
   const PointDouble* c = band.corners;
   const PolygonRows rows = CalculateEdges(std::array{c[0], c[1], c[3], c[2], c[0]});
-  for (int y = rows.firstRow; const auto [first, end] : rows.spans) {
-    edgePoints.ForEachIn(PixelCentre({first, y}), PixelCentre({end, y + 1}), append);
-    ++y;
+  for (int row = rows.firstRow; const auto [first, end] : rows.spans) {
+    edgePoints.ForEachIn(PixelCentre({first, row}), PixelCentre({end, row + 1}), append);
+    ++row;
   }
   return points;
 }

@@ -77,15 +77,19 @@ EllipseModel ModelOf(const EllipseFit& fit) {
   return EllipseModelFromAxes(fit.centre, fit.majorAxis.start, fit.minorAxis.start);
 }
 
-// The tolerance also lets through an ellipse whose radii differ by up to 6 pixels.
-Circle CircleOrBetterEllipse(const CircleFit& fit, const ModelCurve& curve) {
-  // By root mean square, in radii. An ellipse of 9 : 10 strays by 0.037 from its best circle.
-  constexpr double kLeastStrayOfEllipse = 0.03;
-  const size_t count = curve.points.size();
-  const Circle circle = CircleOf(fit, FitQuality(fit.error, kCoarseTolerance, count));
-  if (fit.error < kLeastStrayOfEllipse * fit.radius * std::sqrt(double(count))) return circle;
-  const auto ellipse = EllipseThrough(ToFloats(curve.points), kCoarseTolerance, count);
-  return ellipse && ellipse->isEllipse && ellipse->strength > circle.strength ? *ellipse : circle;
+// The tolerance also lets through an ellipse whose radii differ by up to 6 pixels. It gets the
+// strength of an ellipse, even where it is round enough to be reported as a circle.
+Circle CircleOrBetterEllipse(const CircleFit& fit, const Points& points, size_t curvePoints) {
+  // An ellipse can hardly be stronger, and its fit takes time. From 0.98 on, small ones of less
+  // than 9 : 10 would pass as circles.
+  constexpr double kRound = 0.99;
+  Circle circle = CircleOf(fit, FitQuality(fit.error, kCoarseTolerance, curvePoints));
+  if (circle.strength > kRound) return circle;
+  const auto ellipse = EllipseThrough(points, kCoarseTolerance, curvePoints);
+  if (!ellipse || ellipse->strength <= circle.strength) return circle;
+  if (ellipse->isEllipse) return *ellipse;
+  circle.strength = ellipse->strength;
+  return circle;
 }
 
 // A first fit to `some` points of the curve picks those for the second. If these give no circle,
@@ -97,7 +101,7 @@ std::optional<Circle> FitOutline(const ModelCurve& curve, const Points& some) {
     points = PointsNear(ModelOf(*rough), curve.points, kCoarseTolerance);
     if (points.size() >= leastInliers) {
       if (const auto fit = FitCircle(points, kCoarseTolerance))
-        return CircleOrBetterEllipse(*fit, curve);
+        return CircleOrBetterEllipse(*fit, ToFloats(curve.points), count);
     }
   }
   const auto rough = FitEllipse(points, kCoarseTolerance);
@@ -139,7 +143,7 @@ std::optional<Circle> FitNotchedOutline(const ModelCurve& curve) {
   if (circle && keepsCloseTo(ModelOf(*circle))) {
     const Points points = PointsNear(ModelOf(*circle), curve.points, kCoarseTolerance);
     if (const auto fit = FitCircle(points, kCoarseTolerance))
-      return CircleOf(*fit, FitQuality(fit->error, kCoarseTolerance, count));
+      return CircleOrBetterEllipse(*fit, points, count);
   }
   const auto ellipse =
       FitToMost(sample, [](const Points& p, double reach) { return FitEllipse(p, reach); });

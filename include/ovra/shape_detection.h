@@ -18,10 +18,12 @@
 
 /* NULL stands for mode 0 and a minimum score of 800. */
 typedef struct ShapeSearchOptions_struct {
-  /* A sum of GeometricMatchMode_enum. With occlusion, circles are also found from arcs, one for
-   * each of 180 degrees or more; at 150 half are missed. Discs that touch several others have none:
-   * of 800 touching tablets 59 were missed, and none by ovraFindCircles (ovra/binary.h). In any
-   * mode ellipses need 290 degrees, and rectangles half of each side in one piece. */
+  /* A sum of GeometricMatchMode_enum. With occlusion, circles with radii of 20 to 200 are also
+   * found from arcs, one for each of 180 degrees or more; at 150 half are missed, and without
+   * `subpixel` up to one in five below 270. Discs that touch several others have none: of 800
+   * touching tablets 59 were missed, and none by ovraFindCircles (ovra/binary.h). In any mode
+   * ellipses need 290 degrees, and rectangles half of each side in one piece. Where the image's rim
+   * cuts a round shape, 210 degrees do if `maximumEndGap` is as wide as the cut. */
   uint32_t mode;
   /* None: all angles. A shape passes when any angle that describes it does: a half turn apart, or
    * for rectangles a quarter turn. */
@@ -51,8 +53,8 @@ typedef struct RectangleSizeRange_struct {
   double minimumWidth, maximumWidth, minimumHeight, maximumHeight;
 } RectangleSizeRange_struct;
 
-/* An ellipse with axes of about 2 : 3 or rounder passes for a circle of its major radius. So
- * may a square of under 25 pixels, whose sides stay near a circle. */
+/* An ellipse with axes of about 2 : 3 or rounder passes for a circle of its major radius, or from
+ * 9 : 10 on of the mean one. So may a square of under 25 pixels, whose sides stay near a circle. */
 typedef struct DetectedCircleShape_struct {
   PointFloat centre;
   double radius, score;
@@ -67,8 +69,10 @@ typedef struct DetectedEllipse_struct {
 
 /* The ends are points of the curve, and may lie 2 or 3 pixels round a corner, or some before it: of
  * 2400 sides of rectangles 100 came more than 8 pixels short, and one 19. Leave the limits that
- * room. Where an edge is traced twice, as one midway between pixels may be, a part of it comes as a
- * second line. Round edges come as their chords, where those are long enough. */
+ * room. The angle is that from end to end, and so up to 2 degrees off at 70 pixels and 0.7 at 200:
+ * measure it by ovraFindEdge2 (ovra/find.h). Where an edge is traced twice, as one midway between
+ * pixels may be, a part of it comes as a second line. Round edges come as their chords, where those
+ * are long enough. */
 typedef struct DetectedLine_struct {
   PointFloat start, end;
   double length;
@@ -76,6 +80,8 @@ typedef struct DetectedLine_struct {
   double score;
 } DetectedLine_struct;
 
+/* Bars more than ten times as long as wide may be missed: of 20 x 300 pixels one in five, and one
+ * in three without `subpixel`. */
 typedef struct DetectedRectangle_struct {
   PointFloat corners[4]; /* in turn round the outline */
   double angle;          /* of the sides that are nearer to level: 0 to 45, or above 315 */
