@@ -173,6 +173,24 @@ static TestImage RingWithATab(int side, double degrees) {
   });
 }
 
+// Its ends pass for rings, but it looks alike about its own middle.
+static TestImage SlotWithANotch(int side, double degrees) {
+  return PartImage(side, side, [=](PointDouble pixel) {
+    const PointDouble middle{side / 2.0, side / 2.0};
+    const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+    const double end = PointLength({std::max(std::abs(p.x) - 18, 0.0), p.y}) - 18;
+    return std::max(end, -std::max(std::abs(p.x - 36), std::abs(p.y)) + 8);
+  });
+}
+
+static TestImage Wedge(int side, double degrees) {
+  return PartImage(side, side, [=](PointDouble pixel) {
+    const PointDouble middle{side / 2.0, side / 2.0};
+    const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+    return std::max({-p.x - 12, -p.y - 13, 0.6 * p.x + 0.8 * p.y - 8});
+  });
+}
+
 TEST(EdgePoints, APartOutsideTheRangesIsNotReportedInsideThem) {
   struct Case {
     const char* name;
@@ -182,7 +200,9 @@ TEST(EdgePoints, APartOutsideTheRangesIsNotReportedInsideThem) {
   for (const Case& c :
        {Case{"disc", [](int side, double angle) { return NotchedDisc(side, angle, 0); }, false},
         {"notched disc", [](int side, double angle) { return NotchedDisc(side, angle, 18); }},
-        {"ring with a tab", RingWithATab}}) {
+        {"ring with a tab", RingWithATab},
+        {"slot with a notch", SlotWithANotch},
+        {"wedge", Wedge}}) {
     const TestImage learnt = c.draw(150, 0);
     ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
     const AngleRange_struct range{-30, 30};

@@ -259,18 +259,25 @@ TEST(FeatureMatching, FindsPlatesWithAHoleOvalsAndCutDiscsHoweverTheyLie) {
 
 // Its sides run on, and look the same at any scale.
 TEST(FeatureMatching, FindsTheCornerOfAPlateAtItsOwnScale) {
-  const auto draw = [](int side, const BracketPose& pose) {
-    const GeometricMatching::Placement back({}, -pose.angle, 1);
-    return PartImage(side, side, [&](PointDouble pixel) {
-      const PointDouble p = back(pixel - pose.at);
-      return std::max(p.x, p.y);
-    });
+  struct Case {
+    int side;
+    double corner;  // right of the template's middle and below it
   };
-  const TestImage learnt = draw(80, {{40, 40}});
-  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
-  for (const double angle : {0, 35, 70, 105, 140, 175}) {
-    const BracketPose pose{{130.4, 125.7}, angle};
-    EXPECT_TRUE(IsAt(FeatureSearch()(draw(260, pose), learnt), pose)) << angle;
+  for (const auto& [side, corner] : {Case{80, 0}, Case{240, 72}}) {
+    const auto draw = [corner = corner](int width, const BracketPose& pose) {
+      const GeometricMatching::Placement back({}, -pose.angle, 1);
+      const auto outline = [&](PointDouble pixel) {
+        const PointDouble p = back(pixel - pose.at);
+        return std::max(p.x, p.y) - corner;
+      };
+      return PartImage(width, width, outline, /*noise=*/4);
+    };
+    const TestImage learnt = draw(side, {{side / 2.0, side / 2.0}});
+    ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+    for (const double angle : {0, 35, 70, 105, 140, 175}) {
+      const BracketPose pose{{1.5 * side + 10.4, 1.5 * side + 5.7}, angle};
+      EXPECT_TRUE(IsAt(FeatureSearch()(draw(3 * side + 20, pose), learnt), pose)) << side << angle;
+    }
   }
 }
 

@@ -75,22 +75,49 @@ CircleModel CircleRound(std::span<const PointDouble> points) {
   return circle;
 }
 
-// A part that looks alike in several turns does so about this point. A ring with a long tab looks
-// the same about the middle of the ring, and not of the circle round both.
-PointDouble MiddleOf(std::span<const PointDouble> all) {
+// The middle of the circle on which many of the points lie, or else the given one.
+PointDouble MiddleOfRing(std::span<const PointDouble> points, PointDouble otherwise) {
   constexpr CircleFitOptions kOptions{
       .rejectOutliers = 1, .minimumScore = 0, .pixelRadius = 1.5, .maxIterations = 200};
-  constexpr double kLeastShare = 0.4;
-  constexpr size_t kMostPoints = 1000;  // are looked at
-  std::vector<PointDouble> points;
-  for (size_t i = 0; i < all.size(); i += all.size() / kMostPoints + 1) points.push_back(all[i]);
-  const CircleModel round = CircleRound(points);
   CircleFit ring;
   const Status fitted = FitCircleCore(ToFloats(points), kOptions, ring);
   ThrowUnless(fitted != kOutOfMemory, fitted);
-  const bool isRing = fitted == kSuccess && ring.keptCount >= kLeastShare * double(points.size()) &&
-                      ring.radius <= round.radius + kOptions.pixelRadius;
-  return isRing ? ToDouble(ring.centre) : round.centre;
+  return fitted == kSuccess && ring.keptCount > 0 ? ToDouble(ring.centre) : otherwise;
+}
+
+// How many of the points meet the edge in the turn about the middle in which most of them do.
+uint32_t LikenessInATurn(const EdgePointIndex& edge, std::span<const PointDouble> points,
+                         PointDouble middle) {
+  constexpr double kLeastTurn = kTwoPi / 12;  // after less, any part looks like itself
+  std::vector<PolarPoint> arms;
+  for (const PointDouble point : points) arms.push_back(PolarPoint::Of(point - middle));
+  const auto isTurned = [](double turn) {
+    return turn >= kLeastTurn && turn <= kTwoPi - kLeastTurn;
+  };
+  return TurnCounts(edge, middle, arms, /*scale=*/1).Best(isTurned).count;
+}
+
+// A part that looks alike in several turns does so about this point: a slot about the middle of the
+// circle round it, and a ring with a long tab about that of the ring.
+PointDouble MiddleOf(std::span<const PointDouble> edge) {
+  constexpr size_t kMostPoints = 1000;  // are looked at
+  std::vector<PointDouble> points;
+  for (size_t i = 0; i < edge.size(); i += edge.size() / kMostPoints + 1) points.push_back(edge[i]);
+  const CircleModel round = CircleRound(points);
+  const PointDouble ring = MiddleOfRing(points, round.centre);
+  if (!(round.radius <= kFarthest && PointLength(ring - round.centre) < round.radius))
+    return round.centre;
+
+  // The index has rows from 0 on.
+  const PointDouble corner = round.centre - PointDouble{round.radius, round.radius};
+  std::vector<DirectedPoint> moved;
+  for (const PointDouble point : edge) moved.push_back({point - corner, 0});
+  const EdgePointIndex index(moved, int(2 * round.radius) + 2);
+  for (PointDouble& point : points) point = point - corner;
+  const auto likeness = [&](PointDouble middle) {
+    return LikenessInATurn(index, points, middle - corner);
+  };
+  return likeness(ring) > likeness(round.centre) ? ring : round.centre;
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "geometricmatching/scoring/match_lists.h"
 #include "geometricmatching/scoring/turn_counts.h"
+#include "geometry/scatter.h"
 
 namespace GeometricMatching::GHT {
 namespace {
@@ -89,31 +90,65 @@ bool PartTurns::SeesNoMore(const GeometricMatch& weaker, const GeometricMatch& b
   return double(shared) >= kLeastShare * double(shown);
 }
 
-GeometricMatch PartTurns::BestTurn(GeometricMatch match, bool admitted) const {
-  const auto& [middle, points] = search_.model.aboutMiddle;
-  const PointDouble seen = Placement(match)(middle);
-  const TurnCounts counts(edges_.imagePoints, seen, points, match.scale);
-  const auto best = counts.Best([&](double clockwise) { return Admits(clockwise) == admitted; });
-  TurnTo(best.clockwise, middle, seen, match);
-  return match;
+GeometricMatch PartTurns::BestTurn(const GeometricMatch& match, bool admitted) const {
+  const PointsAboutMiddle& part = search_.model.aboutMiddle;
+  return BestTurnAbout(Placement(match)(part.middle), part, admitted, match);
 }
 
 bool PartTurns::IsOutside(const GeometricMatch& match,
                           FunctionRef<void(GeometricMatch&)> sharpen) const {
   // Shares of the edge that show in the image: of a whole part, and of one that is there at all.
   constexpr double kWhole = 0.97, kLeastShown = 0.7;
-  if (AdmitsAll() || ShownShare(match) >= kWhole) return false;
+  const double matchShown = ShownShare(match);
+  if (AdmitsAll() || matchShown >= kWhole) return false;
   GeometricMatch outside = BestTurn(match, /*admitted=*/false);
   sharpen(outside);
-  const double shown = ShownShare(outside);
+  double shown = ShownShare(outside);
+  if (shown < kWhole) {
+    GeometricMatch other = TurnOutOnItsEdge(match);
+    sharpen(other);
+    const double otherShown = ShownShare(other);
+    if (otherShown > shown && LieTogether(match, other)) outside = other, shown = otherShown;
+  }
   if (shown < kLeastShown || Admits(-ToRadians(outside.angle))) return false;
   GeometricMatch inside = BestTurn(outside, /*admitted=*/true);
   sharpen(inside);
   if (!Admits(-ToRadians(inside.angle))) LimitPose(search_.setup, inside);
+  double insideShown = ShownShare(inside);
+  if (matchShown > insideShown) inside = match, insideShown = matchShown;
   // Only the edge that the two turns do not share tells them apart. Without any, the part is
   // inside; else it is outside if more than half of that edge speaks for it.
   const double telling = 1 - SharedEdge(inside, outside, /*reach=*/2);
-  return telling > 1 - kWhole && shown - ShownShare(inside) > 0.5 * telling;
+  return telling > 1 - kWhole && shown - insideShown > 0.5 * telling;
+}
+
+GeometricMatch PartTurns::BestTurnAbout(PointDouble seen, const PointsAboutMiddle& part,
+                                        bool admitted, GeometricMatch match) const {
+  const TurnCounts counts(edges_.imagePoints, seen, part.points, match.scale);
+  const auto best = counts.Best([&](double clockwise) { return Admits(clockwise) == admitted; });
+  TurnTo(best.clockwise, part.middle, seen, match);
+  return match;
+}
+
+GeometricMatch PartTurns::TurnOutOnItsEdge(const GeometricMatch& match) const {
+  constexpr double kMargin = 10;  // pixels, within which edges count for a score
+  std::vector<PointDouble> own, shown;
+  for (const DirectedPoint& point : edges_.templatePoints) own.push_back(point.at);
+  PointsAboutMiddle part{CentroidOf(own), {}};
+  for (const PointDouble point : own) part.points.push_back(PolarPoint::Of(point - part.middle));
+  const double farthest = std::ranges::max(part.points, {}, &PolarPoint::radius).radius;
+  const double reach = match.scale * farthest + kMargin;
+  const PointDouble middle = Placement(match)(part.middle), margin{reach, reach};
+  edges_.imagePoints.ForEachIn(middle - margin, middle + margin, [&](const DirectedPoint& edge) {
+    if (PointLength(edge.at - middle) <= reach) shown.push_back(edge.at);
+  });
+  return shown.empty() ? match : BestTurnAbout(CentroidOf(shown), part, /*admitted=*/false, match);
+}
+
+bool PartTurns::LieTogether(const GeometricMatch& a, const GeometricMatch& b) const {
+  const PointDouble middle = search_.model.aboutMiddle.middle;
+  const PointDouble way = Placement(b)(middle) - Placement(a)(middle);
+  return PointLength(way) <= a.scale * search_.model.size.Reach();
 }
 
 bool PartTurns::AdmitsAll() const {

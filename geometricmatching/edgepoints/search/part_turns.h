@@ -32,12 +32,19 @@ class PartTurns {
   bool SeesNoMore(const GeometricMatch& weaker, const GeometricMatch& better) const;
   // Turns the match about its middle to where most of its points meet an edge, at the angles that
   // the ranges admit or at the others.
-  GeometricMatch BestTurn(GeometricMatch match, bool admitted) const;
+  GeometricMatch BestTurn(const GeometricMatch& match, bool admitted) const;
   // Whether the part lies in a turn outside the angle ranges. `sharpen` moves a match to the exact
   // pose near it, at any angle.
   bool IsOutside(const GeometricMatch& match, FunctionRef<void(GeometricMatch&)> sharpen) const;
 
  private:
+  // The points are turned about the middle, which lies at `seen`.
+  GeometricMatch BestTurnAbout(PointDouble seen, const PointsAboutMiddle& part, bool admitted,
+                               GeometricMatch match) const;
+  // The best turn outside the ranges if all the edge near the match is the part's. A match in a
+  // wrong turn lies some pixels beside it.
+  GeometricMatch TurnOutOnItsEdge(const GeometricMatch& match) const;
+  bool LieTogether(const GeometricMatch& a, const GeometricMatch& b) const;
   bool AdmitsAll() const;
   bool Admits(double clockwise) const;
   Placement SeenFrom(const GeometricMatch& a, const GeometricMatch& b) const;
