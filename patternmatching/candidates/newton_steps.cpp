@@ -14,24 +14,25 @@ namespace {
 
 constexpr int kStepsBeforeConvergence = 16;
 
-// Samples are whole numbers, which alone changes the agreement by less than this.
-constexpr double kLeastLoss = 0.01;
+// Fine grain, which is blurred between pixels, loses up to 0.055 on its way to where it truly lies.
+constexpr double kClearLoss = 0.07;
 
 // For one thread.
 class Refiner {
  public:
   explicit Refiner(const NewtonRules& rules)
-      : rules_(rules), set_(rules.set), samples_(set_.points.size()) {}
+      : rules_(rules), set_(rules.set), samples_(set_.points.size()), residuals_(samples_.size()) {}
 
   // Returns whether the candidate stays.
   bool Refine(Candidate& candidate, const NewtonPass& pass) {
     const Pose start{candidate.x, candidate.y, rules_.turns ? ToRadians(candidate.angle) : 0};
     const bool startsAllowed = IsAllowed(candidate.angle);
-    const double agreement = AgreementAt(start);
+    SampleAt(start);
+    const double agreement = Agreement();
     Pose pose = start;
     bool converged = !pass.mustConverge, allowed = startsAllowed;
     for (int k = 0; k < pass.steps; ++k) {
-      const std::optional<Pose> step = StepAt(pose);
+      const std::optional<Pose> step = Step();
       if (!step) break;
       const Pose next = Moved(pose, *step);
       if (!IsInArea(next)) break;
@@ -39,14 +40,15 @@ class Refiner {
       if (allowed && !nextAllowed && rules_.endsAtForbiddenAngle) break;
       pose = {next.x, next.y, nextAllowed || !allowed ? next.radians : pose.radians};
       allowed |= nextAllowed;
+      SampleAt(pose);
       if (converged || k < kStepsBeforeConvergence) continue;
       converged = std::abs(step->x) < pass.pixels && std::abs(step->y) < pass.pixels &&
                   std::abs(step->radians) < pass.radians;
       if (converged) break;
     }
-    double reached = AgreementAt(pose);
+    double reached = Agreement();
     // Points at the rim of a faint part see a much stronger ground, and can lead away from it.
-    if (reached < agreement - kLeastLoss) {
+    if (reached < agreement - kClearLoss) {
       pose = start;
       allowed = startsAllowed;
       reached = agreement;
@@ -70,21 +72,20 @@ class Refiner {
            pose.y <= rules_.last.y;
   }
 
-  std::span<float> SampleAt(Pose pose) {
+  void SampleAt(Pose pose) {
     rules_.sampler.SampleAtPoints(pose, set_.points, samples_.data());
     NormalizeSamplesF32(samples_);
-    return samples_;
   }
 
-  double AgreementAt(Pose pose) { return DotProductF32(SampleAt(pose), set_.values); }
+  double Agreement() const { return DotProductF32(samples_, set_.values); }
 
-  // Along the template's own axes; nothing where the equations are singular.
-  std::optional<Pose> StepAt(Pose pose) {
-    const std::span<float> residuals = SampleAt(pose);
-    for (size_t i = 0; i < residuals.size(); ++i) residuals[i] -= set_.values[i];
+  // From the pose of the samples, along the template's own axes; nothing where the equations are
+  // singular.
+  std::optional<Pose> Step() {
+    std::ranges::transform(samples_, set_.values, residuals_.begin(), std::minus{});
     // Divided by 8, a step goes about a sixth of the way.
     const auto along = [&](std::span<const float> slope) {
-      return DotProductF32(residuals, slope) / 8;
+      return DotProductF32(residuals_, slope) / 8;
     };
     const double xx = set_.gxgx - along(set_.dxx), xy = set_.gxgy - along(set_.dxy);
     const double yy = set_.gygy - along(set_.dyy), bx = along(set_.gx), by = along(set_.gy);
@@ -113,7 +114,7 @@ class Refiner {
 
   const NewtonRules& rules_;
   const TemplateSampleSet& set_;
-  std::vector<float> samples_;
+  std::vector<float> samples_, residuals_;
 };
 
 }  // namespace

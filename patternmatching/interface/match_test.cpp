@@ -75,6 +75,28 @@ TEST(MatchPattern, FindsShiftedPartsOfOddAndEvenSize) {
   }
 }
 
+// Between pixels a search blends the grains once more than the camera has, and they agree less.
+TEST(MatchPattern, FineGrainIsPlacedToAFractionOfAPixel) {
+  constexpr int kSide = 50, kMargin = 10, kWhole = kSide + 2 * kMargin;
+  constexpr double kShift = 0.25, kCentre = kMargin + (kSide - 1) / 2.0 - kShift;
+  for (const uint32_t seed : {1, 2, 3, 4, 5}) {
+    const TestImage grains = RandomImage<PixelU8>(kWhole + 1, kWhole + 1, seed);
+    const auto grain = PixelsOf<PixelU8>(grains);
+    const TestImage pattern = WithBorder(GeneratedImage<PixelU8>(
+        kSide, kSide, [&](int x, int y) { return grain(x + kMargin, y + kMargin); }));
+    const auto greyAt = [&](int x, int y) {
+      const auto across = [&](int row) {
+        return std::lerp(grain(x, row), grain(x + 1, row), kShift);
+      };
+      return uint8_t(std::lerp(across(y), across(y + 1), kShift));
+    };
+    const TestImage image = WithBorder(GeneratedImage<PixelU8>(kWhole, kWhole, greyAt));
+    LearnPattern(pattern, {0, 0});
+    for (const uint32_t algorithm : kMatchers)
+      EXPECT_TRUE(AreAt(FindPattern(image, pattern, {algorithm, 1, 500}), {{kCentre, kCentre, 0}}));
+  }
+}
+
 // Searches follow a pixel near the template's middle. Where that lies depends on the size.
 TEST(MatchPattern, CopiesLieOnTheirPixelsWithoutFurtherRefinement) {
   for (const int side : {54, 55, 56, 57}) {

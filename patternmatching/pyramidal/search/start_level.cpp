@@ -102,8 +102,9 @@ class BandScanner {
 StartLevelScores ScanStartLevel(const SearchLevel& level, const LevelPatterns& patterns,
                                 double threshold, size_t capacity) {
   const int width = level.image->width, height = level.image->height;
-  const std::vector<uint16_t> none(size_t(width) * height);
-  StartLevelScores scores{width, height, none, none, {}};
+  const size_t positions = size_t(width) * height;
+  StartLevelScores scores{
+      width, height, std::vector<uint16_t>(positions), std::vector<uint16_t>(positions), {}};
   if (patterns.size() == 0) return scores;
 
   const RectBounds& bounds = level.area.bounds();
