@@ -6,10 +6,11 @@
  * a label is known to be; but among the many scans of a busy picture one may pass by chance (for
  * Code 128 in one photograph of ten), at confidences that reach beyond 800.
  *
- * Without a strong check even 1000 is no proof. Of an Interleaved 2 of 5, a Codabar or an MSI with
- * a scratch across its bars a part may be read, and one Data Matrix in a hundred holds an
- * Interleaved 2 of 5 of two digits: use `validate`, or test the length. Any 2 to 16 bars are a
- * Pharmacode, so ask for it alone, and only where there is one.
+ * Without a strong check even 1000 is no proof. With a scratch across its bars an Interleaved 2 of
+ * 5, a Codabar or an MSI may be read in part, and one Code 39, EAN or UPC in 50 with wrong
+ * characters. One Data Matrix in a hundred holds an Interleaved 2 of 5 of two digits. So use
+ * `validate`, or test the length. Any 2 to 16 bars are a Pharmacode, so ask for it alone, and only
+ * where there is one.
  *
  * `validate`, if not 0, takes the last character of a Codabar, Code 39 or Interleaved 2 of 5 as a
  * check character, which is verified and left out of the text. The checks of the others always are.
@@ -42,7 +43,7 @@ typedef enum BarcodeType_enum {
    * side. */
   OVRA_BARCODE_PHARMACODE = 512,
   /* The linkage flag, '0' or '1'. The text has neither leading zeros nor the check digit. Ask for
-   * it last: one EAN-13 or UPC-A in 5,000 also reads as one, at 1000. */
+   * it last: one EAN-13 or UPC-A in 50,000 also reads as one, at 1000. */
   OVRA_BARCODE_DATABAR_LIMITED = 1024
 } BarcodeType_enum;
 

@@ -39,15 +39,23 @@ constexpr Group kGroups[] = {{17, 6, 28, 0},        {13, 5, 728, 183064},   {9, 
 constexpr int kWidestPair = 9;  // the widest space and the widest bar of a group
 constexpr int64_t kCharacterValues = 2013571, kLinkageOffset = 2015133531096;
 
-// From the sums of neighbours, which spreading ink does not change, and from the rule that some bar
-// is narrow.
-Character CharacterWidths(const double* widths, double moduleWidth, int modules) {
+double ModuleWidth(const double* character, int modules) {
+  return std::accumulate(character, character + kElements, 0.0) / modules;
+}
+
+// Of two neighbours together, which spreading ink does not change.
+int PairModules(const double* pair, double moduleWidth) {
+  return Saturate<uint8_t>((pair[0] + pair[1]) / moduleWidth + 0.5);
+}
+
+// From the sums of neighbours, and from the rule that some bar is narrow. Nothing if they do not
+// add up to the character's modules.
+std::optional<Character> CharacterWidths(const double* widths, int modules) {
+  const double moduleWidth = ModuleWidth(widths, modules);
   Character character{1};
-  for (size_t i = 1; i + 1 < kElements; ++i) {
-    const int pair = Saturate<uint8_t>((widths[i - 1] + widths[i]) / moduleWidth + 0.5);
-    character[i] = pair - character[i - 1];
-  }
-  character.back() = modules - std::accumulate(character.begin(), character.end(), 0);
+  for (size_t i = 1; i < kElements; ++i)
+    character[i] = PairModules(&widths[i - 1], moduleWidth) - character[i - 1];
+  if (std::accumulate(character.begin(), character.end(), 0) != modules) return {};
   int narrowestBar = 10;
   for (size_t i = 1; i < kElements; i += 2) narrowestBar = std::min(narrowestBar, character[i]);
   const int surplus = std::max(narrowestBar - 1, 0);
@@ -116,18 +124,28 @@ char CheckDigitOf(int64_t item) {
 
 }  // namespace
 
+// Each character is measured by its own modules, which narrow towards the sides of a can. The check
+// value lets one wrong symbol in 89 pass, so the guards must be right, too.
 Status ConvertDataBarLimited(Widths widths, UnitWidths& units) {
   for (size_t first = 1; first + 3 * kElements <= widths.size(); first += 2) {
-    const double* const middle = &widths[first + kElements];
-    const double moduleWidth = std::accumulate(middle, middle + kElements, 0.0) / kCheckModules;
-    const Character check = CharacterWidths(middle, moduleWidth, kCheckModules);
-    units.checkValue = CheckValueOf(check);
+    const double *const left = &widths[first], *const middle = left + kElements,
+                        *const right = middle + kElements;
+    const auto check = CharacterWidths(middle, kCheckModules);
+    units.checkValue = check ? CheckValueOf(*check) : kNoMatch;
     if (units.checkValue == kNoMatch) continue;
-    for (const Character& character :
-         {CharacterWidths(middle - kElements, moduleWidth, kDataModules), check,
-          CharacterWidths(middle + kElements, moduleWidth, kDataModules)}) {
+    const auto high = CharacterWidths(left, kDataModules),
+               low = CharacterWidths(right, kDataModules);
+    if (!high || !low) continue;
+
+    const bool beginsRight =
+        PairModules(left - 1, ModuleWidth(left, kDataModules)) == 1 + high->front();
+    const size_t end = first + 3 * kElements;
+    const bool endsRight = end + 1 >= widths.size() ||  // a scan may lack the last bar
+                           PairModules(&widths[end], ModuleWidth(right, kDataModules)) == 2;
+    if (!beginsRight || !endsRight) continue;
+
+    for (const Character& character : {*high, *check, *low})
       units.elements.insert(units.elements.end(), character.begin(), character.end());
-    }
     units.skipped = first;
     return kSuccess;
   }

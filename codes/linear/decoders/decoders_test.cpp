@@ -138,13 +138,29 @@ TEST(BarcodeDecoders, SpreadInkAndRoundBottlesLeaveAReadingSure) {
   for (size_t i = 0; i < spread.size(); ++i) spread[i] += i % 2 ? -0.2 : 0.2;
   EXPECT_EQ(Decode(OVRA_BARCODE_MSI, spread).confidence, 1000);
 
-  std::vector<double> bent =
-      LabelOf({"", OVRA_BARCODE_INTERLEAVED_2_OF_5, BARCODE_C25INTER, 3}, "12345678").widths;
-  for (size_t i = 0; i < bent.size(); ++i) {
-    const double fromMiddle = 2.0 * double(i) / double(bent.size() - 1) - 1;
-    bent[i] *= std::sqrt(1 - 0.8 * fromMiddle * fromMiddle);
+  struct Case {
+    LabelKind kind;
+    double bend;
+  };
+  for (const auto& [kind, bend] :
+       {Case{{"", OVRA_BARCODE_INTERLEAVED_2_OF_5, BARCODE_C25INTER, 3}, 0.8},
+        Case{{"", OVRA_BARCODE_DATABAR_LIMITED, BARCODE_DBAR_LTD}, 0.4}}) {
+    std::vector<double> bent = LabelOf(kind, "12345678").widths;
+    for (size_t i = 0; i < bent.size(); ++i) {
+      const double fromMiddle = 2.0 * double(i) / double(bent.size() - 1) - 1;
+      bent[i] *= std::sqrt(1 - bend * fromMiddle * fromMiddle);
+    }
+    EXPECT_EQ(Decode(kind.type, bent).text, "12345678");
+    EXPECT_EQ(Decode(kind.type, bent).confidence, 1000) << kind.type;
   }
-  EXPECT_EQ(Decode(OVRA_BARCODE_INTERLEAVED_2_OF_5, bent).confidence, 1000);
+}
+
+// Their widths give a right check value by chance.
+TEST(BarcodeDecoders, TheBarsOfAnotherLabelAreNoDataBarLimited) {
+  for (const char* number : {"130366846017", "206778526096", "507946844556", "140286846449"}) {
+    const Label label = LabelOf(KindOf(OVRA_BARCODE_EAN13), number);
+    EXPECT_NE(Decode(OVRA_BARCODE_DATABAR_LIMITED, label.widths).status, kSuccess) << number;
+  }
 }
 
 TEST(BarcodeDecoders, AnyWidthsEndCleanly) {
