@@ -41,8 +41,9 @@ typedef struct DataMatrixSymbolOptions_struct {
 
 /* In pixels. The defaults, which NULL stands for, are {0, 0, 10}. */
 typedef struct DataMatrixSizeLimits_struct {
-  uint32_t minSize; /* of the shorter side; 0 is 54, and misses a third of the symbols of 50. Scan
-                       lines lie some 0.7 of it apart */
+  uint32_t minSize; /* of the shorter side; 0 is 54, and misses a third of the symbols of 50. From
+                       96 modules on give three quarters of the side, or up to half of the symbols
+                       turned by some 40 degrees are missed. Scan lines lie some 0.7 of it apart */
   uint32_t maxSize; /* 0: what the image and the region allow */
   uint32_t quietZoneWidth;
 } DataMatrixSizeLimits_struct;
