@@ -53,8 +53,7 @@ class OVRAAbstractForObject {
 
 }  // namespace
 
-Status ParallelFor(size_t count, WorkClass /*workClass*/, FunctionRef<void(size_t, size_t)> body,
-                   size_t partsPerCore) {
+Status ParallelFor(size_t count, FunctionRef<void(size_t, size_t)> body, size_t partsPerCore) {
   if (count == 0) return kSuccess;
   return StatusOf([&] {
     const CoreCountHold hold = LockNumCoresForDuration();

@@ -15,13 +15,8 @@
 #include "platform/services/runtime/kept_blocks.h"
 #include "platform/services/runtime/threads.h"
 
-// The parts of a loop are most unequal in matching.
-enum class WorkClass { kGeneral, kMatching };
-
-// Calls body(begin, end) on disjoint parts of [0, count), about `partsPerCore` for each core. The
-// class has no effect here.
-Status ParallelFor(size_t count, WorkClass workClass, FunctionRef<void(size_t, size_t)> body,
-                   size_t partsPerCore = 1);
+// Calls body(begin, end) on disjoint parts of [0, count), about `partsPerCore` for each core.
+Status ParallelFor(size_t count, FunctionRef<void(size_t, size_t)> body, size_t partsPerCore = 1);
 
 // A loop waits for its slowest core: one that is busy with something else, or got the dear part.
 // More parts even that out, which repays their cost once a loop moves this much memory.
@@ -29,6 +24,8 @@ inline constexpr size_t kMostPartsPerCore = 4;
 inline size_t PartsPerCore(size_t bytes) {
   return std::clamp<size_t>(bytes / (size_t{8} << 20), 1, kMostPartsPerCore);
 }
+// The parts of matching are the most unequal, so it always gets the most of them.
+enum class WorkClass { kGeneral, kMatching };
 
 // The same over rows, and a failure is thrown. `bytesPerRow` is the memory that a row moves, or a
 // number that stands for as much time: little work stays on this thread, in one call.
@@ -39,7 +36,7 @@ void ParallelRows(int rows, size_t bytesPerRow, const Body& body,
     const auto band = [&](size_t begin, size_t end) { body(int(begin), int(end)); };
     const size_t parts =
         workClass == WorkClass::kMatching ? kMostPartsPerCore : PartsPerCore(rows * bytesPerRow);
-    ThrowIfError(ParallelFor(rows, workClass, band, parts));
+    ThrowIfError(ParallelFor(rows, band, parts));
   } else if (rows > 0) {
     body(0, rows);
   }

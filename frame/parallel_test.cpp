@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 
 // Parts that last long enough for workers to take some.
 Status RunSlowParts(FunctionRef<void()> body) {
-  return ParallelFor(64, WorkClass::kGeneral, [&](size_t, size_t) {
+  return ParallelFor(64, [&](size_t, size_t) {
     std::this_thread::sleep_for(3ms);
     body();
   });
@@ -34,7 +34,7 @@ TEST(ParallelThreads, EveryItemIsVisitedOnce) {
         for (size_t item = begin; item < end; ++item) ++visits[item];
         ++parts;
       };
-      ASSERT_EQ(ParallelFor(count, WorkClass::kGeneral, body), kSuccess);
+      ASSERT_EQ(ParallelFor(count, body), kSuccess);
       EXPECT_THAT(visits, testing::Each(1));
       EXPECT_LE(parts, std::min<size_t>(count, GetNumCores()));
     }
@@ -43,7 +43,7 @@ TEST(ParallelThreads, EveryItemIsVisitedOnce) {
 
 TEST(ParallelThreads, WhatAPartThrowsIsTheResult) {
   const auto failLast = [](size_t, size_t end) { ThrowUnless(end < 100, kNoPixels); };
-  EXPECT_EQ(ParallelFor(100, WorkClass::kGeneral, failLast), kNoPixels);
+  EXPECT_EQ(ParallelFor(100, failLast), kNoPixels);
   EXPECT_EQ(RunSlowParts([] { throw std::bad_alloc(); }), kOutOfMemory);
   EXPECT_THROW(ParallelRows(100, 1 << 20, failLast), Status);
 }

@@ -212,7 +212,7 @@ class RowBands {
     const auto part = [&](size_t begin, size_t end) {
       for (size_t i = begin; i < end; ++i) body(i);
     };
-    ThrowIfError(ParallelFor(items.size(), WorkClass::kGeneral, part, items.size()));
+    ThrowIfError(ParallelFor(items.size(), part, items.size()));
   }
 
   static void EnterStep(int step, Part& part) {

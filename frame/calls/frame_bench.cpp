@@ -33,7 +33,7 @@ BENCHMARK(BM_ScratchImage)->Threads(1)->Threads(4);
 // On range(0) cores; 0 is all.
 void BM_EmptyParallelLoop(benchmark::State& state) {
   const ScopedCores cores(state.range(0));
-  for (auto _ : state) ThrowIfError(ParallelFor(1000, WorkClass::kGeneral, [](size_t, size_t) {}));
+  for (auto _ : state) ThrowIfError(ParallelFor(1000, [](size_t, size_t) {}));
 }
 BENCHMARK(BM_EmptyParallelLoop)->Arg(1)->Arg(0)->UseRealTime();
 

@@ -51,7 +51,6 @@ void ParticleRuns::InParallel(size_t costOfRun, FunctionRef<void(int32_t, int32_
   const size_t work = workBefore(starts_.back());
   if (!IsWorthSpreading(count(), work * costOfRun / std::max(count(), 1))) return body(0, count());
   ThrowIfError(ParallelFor(
-      work, WorkClass::kGeneral,
-      [&](size_t begin, size_t end) { body(particleAt(begin), particleAt(end)); },
+      work, [&](size_t begin, size_t end) { body(particleAt(begin), particleAt(end)); },
       PartsPerCore(work * costOfRun)));
 }

@@ -64,7 +64,7 @@ std::vector<TrainingClass> ClassesOf(const TrainingSet& set, const SVMOptions& o
 void RunTasks(size_t count, FunctionRef<void(size_t)> task) {
   std::vector<Status> statuses(count, kSuccess);
   std::atomic<size_t> next = 0;
-  ThrowIfError(ParallelFor(count, WorkClass::kGeneral, [&](size_t, size_t) {
+  ThrowIfError(ParallelFor(count, [&](size_t, size_t) {
     for (size_t i; (i = next++) < count;) {
       statuses[i] = StatusOf([&] { task(i); });
       if (statuses[i] != kSuccess) next = count;

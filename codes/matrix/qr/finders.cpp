@@ -385,7 +385,7 @@ void FinderSearch::ForEachLine(auto run) const {
   };
   const size_t cost = kCostPerPixel * size_t(std::max(lines_.length, 0.f));
   if (IsWorthSpreading(int(count), cost)) {
-    ThrowIfError(ParallelFor(count, WorkClass::kGeneral, runPart, kPartsPerCore));
+    ThrowIfError(ParallelFor(count, runPart, kPartsPerCore));
   } else {
     runPart(0, count);
   }

@@ -29,7 +29,7 @@ size_t FirstSuccess(size_t count, size_t cost, const Make& make, const Attempt& 
     }
   };
   const size_t threads = IsWorthSpreading(int(count), cost) ? GetNumCores() : 1;
-  ThrowIfError(ParallelFor(threads, WorkClass::kGeneral, attemptInTurn));
+  ThrowIfError(ParallelFor(threads, attemptInTurn));
   if (first < count) ThrowIfError(failures[first]);
   return first;
 }

@@ -142,8 +142,8 @@ class ScanSearch {
     const GRImage_struct* const image = state_.image;
     const size_t stepsAlone = IsWorthSpreading(image->height, image->width) ? 4 : 6;
     if (TakeSteps(stepsAlone)) {
-      ThrowIfError(ParallelFor(GetNumCores(), WorkClass::kGeneral,
-                               [&](size_t, size_t) { TakeSteps(kHighest<size_t>); }));
+      ThrowIfError(
+          ParallelFor(GetNumCores(), [&](size_t, size_t) { TakeSteps(kHighest<size_t>); }));
     }
     Conclude();
   }
