@@ -7,5 +7,6 @@
 #include "platform/kernels/kernel.h"
 
 // sums(x, y) = sum of pixels(x + i, y + j) * pattern(i, j), over the size of `sums`, on all cores.
-// They are exact. Takes some 16 bytes for each pixel of up to four times the pattern's height.
+// They are exact. Takes 16 bytes of memory for each pixel of a band that is up to 4 times as high
+// as the pattern, and at least 128 rows.
 void SumProducts(Plane<const uint8_t> pixels, Plane<const uint8_t> pattern, Plane<double> sums);

@@ -9,8 +9,8 @@
 
 namespace {
 
-// In each covered row, the transforms cost about as much as 4 rows of the pattern at each result,
-// and 200 products for each covered pixel.
+// Only speed depends on it. By transforms, each row that the pattern reaches takes as long as 4
+// products for each result in a row and each column of the pattern, and 200 for each pixel.
 bool SumsComeFasterFromTransforms(Plane<const uint8_t> pattern, Plane<const uint8_t> in) {
   const double productsOfRow = double(in.width) * pattern.width;
   const double coveredWidth = in.width + pattern.width, coveredHeight = in.height + pattern.height;

@@ -291,7 +291,8 @@ Status DetectRectanglesImpl(const ShapeSearch& search, const RectangleSizeLimits
     MatchOptions& options = detection.options;
     options.curveProcessingFlag = true;
     options.rectangleAngleTolerance = ToRadians(20);
-    // The ends of a long bar lean by some degrees until they are fitted, so they pass each other.
+    // The short sides of a long bar may lean by some degrees until they are fitted, and then do not
+    // overlap.
     options.rectangleMinOverlap = 0;
     options.virtualRectangles = search.options.occlusionEnabled;
     options.rectangleMinScore = 0;

@@ -146,11 +146,16 @@ TEST(EdgePoints, AHoleTellsWhichWayRoundAPlateLies) {
   }
 }
 
+// Amid a square image. The outline is that of the part at 0 degrees, from its middle.
+static TestImage TurnedPart(int side, double degrees, const auto& outline) {
+  return PartImage(side, side, [&](PointDouble pixel) {
+    return outline(Placement({}, -degrees, 1)(pixel - PointDouble{side / 2.0, side / 2.0}));
+  });
+}
+
 // The notch is as deep as it is wide; 0 is none.
 static TestImage NotchedDisc(int side, double degrees, double notch) {
-  return PartImage(side, side, [=](PointDouble pixel) {
-    const PointDouble middle{side / 2.0, side / 2.0};
-    const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+  return TurnedPart(side, degrees, [=](PointDouble p) {
     const double inNotch = std::max(std::abs(p.x - 55) - notch, std::abs(p.y) - notch / 2);
     return std::max(DiscOutline{{}, 55}(p), -inNotch);
   });
@@ -165,9 +170,7 @@ TEST(EdgePoints, ANotchTellsTheTurnOfADisc) {
 }
 
 static TestImage RingWithATab(int side, double degrees) {
-  return PartImage(side, side, [=](PointDouble pixel) {
-    const PointDouble middle{side / 2.0, side / 2.0};
-    const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+  return TurnedPart(side, degrees, [](PointDouble p) {
     const double tab = std::max(std::abs(p.x - 40) - 20, std::abs(p.y) - 6);
     return std::max(std::min(DiscOutline{{}, 40}(p), tab), -DiscOutline{{}, 24}(p));
   });
@@ -175,18 +178,14 @@ static TestImage RingWithATab(int side, double degrees) {
 
 // Its ends pass for rings, but it looks alike about its own middle.
 static TestImage SlotWithANotch(int side, double degrees) {
-  return PartImage(side, side, [=](PointDouble pixel) {
-    const PointDouble middle{side / 2.0, side / 2.0};
-    const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+  return TurnedPart(side, degrees, [](PointDouble p) {
     const double end = PointLength({std::max(std::abs(p.x) - 18, 0.0), p.y}) - 18;
     return std::max(end, -std::max(std::abs(p.x - 36), std::abs(p.y)) + 8);
   });
 }
 
 static TestImage Wedge(int side, double degrees) {
-  return PartImage(side, side, [=](PointDouble pixel) {
-    const PointDouble middle{side / 2.0, side / 2.0};
-    const PointDouble p = Placement({}, -degrees, 1)(pixel - middle);
+  return TurnedPart(side, degrees, [](PointDouble p) {
     return std::max({-p.x - 12, -p.y - 13, 0.6 * p.x + 0.8 * p.y - 8});
   });
 }
@@ -219,14 +218,13 @@ TEST(EdgePoints, APartOutsideTheRangesIsNotReportedInsideThem) {
 
 TEST(EdgePoints, AsManyPartsAreReportedAsThereAreWithoutSeparationLimits) {
   const auto cutDisc = [](int side, double degrees) {
-    return PartImage(side, side, [=](PointDouble pixel) {
-      const PointDouble p = Placement({}, -degrees, 1)(pixel - PointDouble{side / 2.0, side / 2.0});
+    return TurnedPart(side, degrees, [](PointDouble p) {
       return std::max(DiscOutline{{}, 30}(p), p.x - 21);
     });
   };
   const TestImage learnt = cutDisc(90, 0);
   ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
-  EdgePointSearch search{.entries = {{22, 0}, {15, 0}, {18, -1}, {23, 10}, {24, 10}}};
+  EdgePointSearch search = kFindEveryPart;
   search.options.matchCount = 4;
   for (const double angle : {20, 110, 200, 290})
     EXPECT_EQ(search(cutDisc(140, angle), learnt).size(), 1u) << angle;
@@ -235,8 +233,7 @@ TEST(EdgePoints, AsManyPartsAreReportedAsThereAreWithoutSeparationLimits) {
 // On a coarse level little but the ring is left, and all turns look alike.
 TEST(EdgePoints, ALetterTellsTheTurnOfARing) {
   const auto scene = [](int side, double degrees) {
-    return PartImage(side, side, [=](PointDouble pixel) {
-      const PointDouble p = Placement({}, -degrees, 1)(pixel - PointDouble{side / 2.0, side / 2.0});
+    return TurnedPart(side, degrees, [](PointDouble p) {
       const auto bar = [&](PointDouble middle, double width, double height) {
         return std::max(std::abs(p.x - middle.x) - width / 2,
                         std::abs(p.y - middle.y) - height / 2);

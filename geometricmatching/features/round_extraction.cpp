@@ -80,8 +80,8 @@ EllipseModel ModelOf(const EllipseFit& fit) {
 // The tolerance also lets through an ellipse whose radii differ by up to 6 pixels. It gets the
 // strength of an ellipse, even where it is round enough to be reported as a circle.
 Circle CircleOrBetterEllipse(const CircleFit& fit, const Points& points, size_t curvePoints) {
-  // An ellipse can hardly be stronger, and its fit takes time. From 0.98 on, small ones of less
-  // than 9 : 10 would pass as circles.
+  // Above it an ellipse can hardly be stronger, and its fit takes time. With 0.98, small ellipses
+  // of less than 9 : 10 would already pass as circles.
   constexpr double kRound = 0.99;
   Circle circle = CircleOf(fit, FitQuality(fit.error, kCoarseTolerance, curvePoints));
   if (circle.strength > kRound) return circle;

@@ -96,8 +96,8 @@ class Refinement {
   }
 
   // All turns of a small hexagon meet the edge within the reach of the refinement, and a small hole
-  // is no feature. So the turn that fits most closely is sought, about the middle of the outline
-  // itself, since a half turn of features may lie beside it.
+  // is no feature. So the turn that fits most closely is sought, about the middle of the outline in
+  // the image: a match that is half a turn off lies beside it.
   void TurnSmallPart(const SmallPart& part, Finalist& finalist) const {
     constexpr double kGoodFit = 0.96, kLeastGain = 0.01;
     const double fit = part.FitOf(finalist.match, edges_);

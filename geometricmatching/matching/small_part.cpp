@@ -71,7 +71,7 @@ OutlinePlace SmallPart::PlaceUnder(const GeometricMatch& match, const TargetMode
   OutlinePlace nearest{Placement(match)(middle), match.scale};
   const PointDouble seen = nearest.middle;
   double least = size / 2;
-  const double farthest = 3 * size * match.scale;  // that any point of such an outline may lie
+  const double farthest = 3 * size * match.scale;  // all points of such an outline lie nearer
   for (const ModelCurve& curve : target.features.curves) {
     if (PointLength(curve.points[0] - seen) > farthest) continue;
     const auto place = PlaceOn(curve, options);

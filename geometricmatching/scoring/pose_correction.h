@@ -30,10 +30,10 @@ class PoseCorrection {
   // Once, after at least one pair. What no pair tells stays as it is, such as the turn of a disc.
   void Solve() {
     constexpr double kHold = 0.001;  // beside the share of the pairs that tell of a move
-    // The sides of a corner look the same at any scale, and noise would shrink it: by the places of
-    // its points in a small template, and by their ways across in a large one. So the pairs have to
-    // tell as much of the growth as an edge 2 pixels off the position, and 0.01 of what a ring
-    // does. A corner tells up to 0.005, and a thin bar with a hidden end 0.02.
+    // The sides of a corner look the same at any scale, and noise would shrink it. So the scale
+    // stays unless the pairs tell enough of it: on average as much as an edge 2 pixels off the
+    // position, and 0.01 of what those of a ring do. A corner's tell up to 0.005, and those of a
+    // thin bar with a hidden end 0.02.
     constexpr double kLeastOfGrowth = 2 * 2, kLeastShare = 0.01, kFirmHold = 1e6;
     for (int i = 0; i < kUnknowns; ++i) normal_[i][i] += kHold * (i < 2 ? count_ : squaredArms_);
     if (ToldOfGrowth() < std::max(kLeastOfGrowth * double(count_), kLeastShare * squaredArms_))

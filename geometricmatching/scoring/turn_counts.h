@@ -12,7 +12,8 @@ struct PointsAboutMiddle {
   PointDouble middle{};            // from the template's reference point
   std::vector<PolarPoint> points;  // from the middle
 
-  // About that of the smallest circle round them. `edge` counts from the reference point.
+  // About the middle of the smallest circle round them, or of a ring on which many lie if they look
+  // more alike in the turns about that. `edge` counts from the reference point.
   static PointsAboutMiddle Of(std::span<const PolarPoint> edge);
 };
 

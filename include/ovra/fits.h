@@ -6,9 +6,9 @@
  * on a wrong shape. `error` is the root of the sum, not of the mean, of the squared distances of
  * all points, outliers included. Equal input always gives an equal result.
  *
- * Outliers that lie near a shape pull it, and less so with a `pixelRadius` of 1, for a line with a
- * `minimumScore` of 990 too: where a fifth of the points strayed by up to 7 pixels, lines were then
- * 0.04 pixel off, not 0.36, and circles 0.06, not 0.5.
+ * Outliers that lie near a shape pull it. A `pixelRadius` of 1 lessens that, for lines together
+ * with a `minimumScore` of 990: where a fifth of the points strayed by up to 7 pixels, lines were
+ * then 0.04 pixel off, not 0.36, and circles 0.06, not 0.5.
  *
  * Only NULL options stand for the defaults. In a record set every field; a `pixelRadius` of 0
  * admits no point. */

@@ -43,8 +43,8 @@ typedef struct LCDOptions {
    * to a fifth of its width further. No digit may reach in there. So where the gaps are less than a
    * third of the height, or the point is nearer to its digit than a fifth of the width, cut the
    * rectangles of ovraFindLCDSegments, which reach past the digits on the right and below, back to
-   * within a pixel of the digits. Replace those of slanted digits by
-   * polygons that slant too: these read 60 of 60 narrowly set numbers, cut rectangles 20. */
+   * within a pixel of the digits. Replace those of slanted digits by polygons that slant too: these
+   * read 60 of 60 narrowly set numbers, cut rectangles 20. */
   uint32_t decimalPointOption;
 } LCDOptions;
 

@@ -86,9 +86,9 @@ typedef struct TextReadOptions {
    * characters then stays unrecognised. */
   uint32_t compareVariant;
   /* To 1000; at 0 every character reads as a space. At the default, marks that were not trained
-   * read as the letters they resemble, and of hyphens and full stops, whose few rows change with
-   * half a pixel, one in 18 is not recognised, and one in 6 beside digits of 20 pixels; at 500 it
-   * is one in 600, and one in 100. [700] */
+   * read as the letters they resemble. Of hyphens and full stops, whose few rows change with half a
+   * pixel, one in 18 is not recognised (beside digits of 20 pixels one in 6), and at 500 one in 600
+   * (one in 100). [700] */
   uint32_t acceptanceLevel;
   /* Percent, from 100, by which sizes may differ; 0 is any [0]. Shapes are compared at one size, so
    * at 0 a full stop reads as a hyphen if both were trained; 150 tells them apart. To tell an O

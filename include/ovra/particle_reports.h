@@ -40,7 +40,7 @@ OVRA_API ComplexParticleReport_struct* ovraGetParticleInfo(GRImage_struct* image
  *   1       area (c)                        28..30  central moments xx, yy, xy
  *   2       number of holes                 31, 32  mean horizontal, vertical run
  *   3       area of the holes (c)           33      largest diameter
- *   4       area with the holes (c)         34      area of the hull of its centres / 33
+ *   4       area with the holes (c)         34      hull area of pixel centres / 33
  *   5       area of the image (c)           35      orientation, degrees; level is 180
  *   6, 7    1 in percent of 5, of 4         36      4 area / (pi x largest diameter)
  *   8, 9    centre of mass x, y             37..39  equivalent ellipse (c): axes, their ratio

@@ -21,9 +21,9 @@ typedef struct PatternMatchRecord4 {
 /* Returns the best `requested` (at least 1) matches that reach `minimumScore` (0 to 1000), the best
  * first, and their number in `matchCount`. Free them with ovraDispose; null is a failure. Any
  * number of threads may match one template at a time. By grey values 800 is a good start, as the
- * shadow of a missing part can reach 700. A busy ground itself does so, by true correlations: of
- * 750 photographs without the part 337 had a place at 700 and 175 at 800 (by gradients 123 and 69).
- * The bare pads of a missing component even reach 900: mask the pads when it is learnt.
+ * shadow of a missing part can reach 700. A busy ground can resemble the part as much: of 750
+ * photographs without it 337 had a place at 700 and 175 at 800 (by gradients 123 and 69). The bare
+ * pads of a missing component even reach 900: mask the pads when it is learnt.
  *
  * The images are both U8, I16 or U16, and of one bit depth. `algorithm` is 1 for sample points, 2
  * for grey values, or 3 for gradient directions, which bear uneven light, though it costs them
@@ -62,9 +62,9 @@ typedef struct PatternMatchRecord4 {
  *   105    0  Its tolerance, in tenths of a pixel and a degree. A match whose steps do not get this
  *             small, from the 17th on, is dropped.
  *   106    0  The candidates kept on the start level, at most 65536; 0 is 200, or 300 when turned.
- *             A turned search adds up to 100 further places, and 3 for each match. Raise it for
- *             many matches, or give -1, with which a turned search derives it but keeps at least
- *             those 300.
+ *             A turned search adds up to 100 further places, and 3 for each match after the first.
+ *             Raise it for many matches, or give -1, with which a turned search derives it but
+ *             keeps at least those 300.
  *   107    0  Divides the number of candidates that go on to each finer level.
  *   108    6  The degrees between the angles tried on the start level, 3 to 360.
  *   109    1  0 searches only where the template's bounding box lies within the region's. For a

@@ -11,9 +11,9 @@ OVRA_BEGIN
 OVRA_API ROI_struct* ovraMaskToROI(const GRImage_struct* mask, int32_t* complete);
 
 /* Writes the whole U8 mask: `value` on the region, and 0 or `outsideValue` elsewhere. The mask
- * takes the model's size; without a model, the region's size and offset. Take that for a small part
- * of a large image, as statistics read only what a mask lies over: of 90 x 90 pixels in 12 million,
- * a histogram of colours takes 0.03 ms under such a mask, and 10 ms under one of the image's size.
+ * takes the model's size; without a model, the region's size and offset. Give no model for a small
+ * part of a large image, as statistics read only what a mask lies over: of 90 x 90 pixels in 12
+ * million, a histogram of colours then takes 0.03 ms, and 10 ms under a mask of the image's size.
  * `fits`, which may be NULL, is 0 if pixels of the region lie beyond the mask. */
 OVRA_API int ovraROIToMask(GRImage_struct* mask, const ROI_struct* roi, int32_t value,
                            const GRImage_struct* model, int32_t* fits);

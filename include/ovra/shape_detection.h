@@ -19,9 +19,9 @@
 /* NULL stands for mode 0 and a minimum score of 800. */
 typedef struct ShapeSearchOptions_struct {
   /* A sum of GeometricMatchMode_enum. With occlusion, circles with radii of 20 to 200 are also
-   * found from arcs, one for each of 180 degrees or more; at 150 half are missed, and without
-   * `subpixel` up to one in five below 270. Discs that touch several others have none: of 800
-   * touching tablets 59 were missed, and none by ovraFindCircles (ovra/binary.h). In any mode
+   * found from arcs of 180 degrees or more, one for each arc. Of those of 150 half are missed, and
+   * without `subpixel` up to one in five below 270. Discs that touch several others have none: of
+   * 800 touching tablets 59 were missed, and none by ovraFindCircles (ovra/binary.h). In any mode
    * ellipses need 290 degrees, and rectangles half of each side in one piece. Where the image's rim
    * cuts a round shape, 210 degrees do if `maximumEndGap` is as wide as the cut. */
   uint32_t mode;

@@ -81,11 +81,11 @@ typedef struct ThresholdBounds_struct {
  * than classes the first ranges are empty. The arguments from `method` to `roi` are not used.
  *
  * A few clear levels become the classes. Of pictures with 3 to 6 levels, one up to 20 times as
- * large as another, 2 percent were cut wrongly, and of those with 8 levels 9 percent. Level falling
- * light first (ovra/flat_field.h): with 4 levels, a third were cut wrongly where the ground fell by
- * 15 grey levels. Many levels are best cut midway between the peaks of their histogram:
- * ovraDetectExtremes, with a `width` of 11 and a thousandth of the pixels as its threshold, found
- * all peaks of 99 pictures in 100. */
+ * large as another, 2 percent were cut wrongly, and of those with 8 levels 9 percent. Correct
+ * uneven light first (ovra/flat_field.h): where the ground fell by 15 grey levels, a third of the
+ * pictures with 4 levels were cut wrongly. Many levels are best cut midway between the peaks of
+ * their histogram: ovraDetectExtremes, with a `width` of 11 and a thousandth of the pixels as its
+ * threshold, found all peaks of 99 pictures in 100. */
 OVRA_API ThresholdRange_struct* ovraAutoThreshold3(
     GRImage_struct* destination, const GRImage_struct* source, int32_t classCount, uint32_t method,
     uint32_t objectType, float newValue, const ThresholdBounds_struct* bounds,

@@ -40,8 +40,9 @@ enum { OVRA_TRAIT_SET = 0xFFFF };
 typedef struct UserData UserData;
 typedef struct UserDataMethods {
   ComponentMethods component;
-  /* OVRA_TRAIT_SET: learnt from the pixels, so dropped when they are written. Else 0. This and the
-   * word of getTraits2 are the class's: they are asked for before `load`. */
+  /* OVRA_TRAIT_SET: learnt from the pixels, so dropped when they are written. Else 0. This word
+   * and that of getTraits2 are the same for all objects of a class, as they are asked for before
+   * `load`. */
   int32_t (*getTraits)(UserData* self, uint16_t* word);
   /* Mode 1: the version that `save` writes, which `load` gets back; 0: the newest that it reads. */
   int32_t (*getVersion)(UserData* self, uint32_t* version, int32_t mode);

@@ -38,8 +38,8 @@ bool LiesInPaper(int threshold, const SampledHistogram& histogram, bool dark) {
   return dark ? threshold >= middle - away - 1 : threshold <= middle + away + 1;
 }
 
-// How much of the ink's outline runs where the levels hardly change. Strokes have edges there, and
-// where all is ink, or nothing, they have none. Every other row tells enough.
+// The share of the ink's outline along which the levels hardly change: little round strokes, which
+// have edges, and 1 where all is ink, or nothing. Every other row tells enough.
 KERNEL double FlatShareOfOutline(GreyPlane pixels, GreyRange ink) {
   constexpr int kLeastEdge = 5;  // grey levels from one pixel to the next
   const uint8_t first = uint8_t(ink.lower), span = uint8_t(ink.upper - ink.lower);
@@ -150,7 +150,8 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
     // A table whose level lies between ink and paper is ink for the tails, which does no harm if
     // what touches the edge is removed. Bold print in a tight region is also more than the share,
     // but not three times as much, and its threshold lies far from the paper. Embossed strokes may
-    // be, as the share can be their dark sides alone; only a table reaches the top or the bottom.
+    // be as much as a table, as the share can be their dark sides alone, but do not reach the top
+    // or the bottom.
     const int mostPrint = liesInPaper ? 2 : 3;
     const auto isInkInRow = [&](int y) {
       return CountPixelsInRange(part.rows(y, y + 1), RangeUpTo(bounds.threshold)) > 0;
@@ -158,7 +159,8 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
     const bool takesTable = !settings_.rejectBorder &&
                             inkUpTo(bounds.threshold) > mostPrint * inkUpTo(share) &&
                             (isInkInRow(0) || isInkInRow(part.height - 1));
-    // A threshold parts the paper if its outline runs through it more than the share's does.
+    // If more of the outline runs where the levels hardly change than by the share, the threshold
+    // parts the paper's own levels.
     const auto flatShare = [&](int threshold) {
       return FlatShareOfOutline(part, RangeUpTo(threshold));
     };
@@ -167,7 +169,7 @@ Ink::InkBounds Ink::ComputeBounds(const Box& box, bool mayBeSolid) const {
       bounds.threshold =
           dark_ ? std::min(bounds.threshold, share) : std::max(bounds.threshold, share);
     }
-    if (takesTable || liesInPaper) return bounds;  // what is extreme may be ink at one end
+    if (takesTable || liesInPaper) return bounds;  // no tail: its levels may be ink elsewhere
   }
   if (settings_.dualThreshold) bounds.tail = TailBound(histogram, limits, dark_);
   return bounds;

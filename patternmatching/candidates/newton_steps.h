@@ -37,7 +37,8 @@ inline constexpr int kShortShiftSteps = 3, kShortTurnSteps = 5;
 // Both may be 0.
 NewtonPass SubpixelPass(int steps, double tolerance, bool turns);
 
-// Refines from the first on until `limit` have stayed, and drops the rest. The order is kept.
+// Refines from the first on until `limit` have stayed, and drops the rest. The order is kept. Where
+// the steps lead to clearly worse agreement, the pose stays as it was.
 void RunNewtonPass(Candidates& candidates, const NewtonRules& rules, const NewtonPass& pass,
                    size_t limit = SIZE_MAX);
 

@@ -8,9 +8,9 @@ namespace {
 
 constexpr int kPeakReach = 5;  // in bins: low symbols may begin soon after each other
 // The first angles come again after the last, with their distances reversed, so that all have both
-// their neighbours. A rise there is a fall here: of a band near 0 degrees one side may be steepest
-// before the turn and the other, where a lower code lies beside a symbol, up to 2 degrees behind
-// it. So these angles are searched that way, too.
+// their neighbours. A rise there is a fall here: of a level band one side may be steepest at 179
+// degrees and the other, where a lower code lies beside a symbol, at up to 2. So 0 to 2 degrees are
+// searched that way, too.
 constexpr int kRows = kAngles + 4;
 
 using Accumulator = std::array<std::array<int32_t, kDistanceBins>, kRows>;

@@ -65,7 +65,7 @@ bool IsTexture(std::span<const PDF417Band> bands) {
   return bins > kMostDiagonals * kDistanceBins;
 }
 
-// What the first of `count` groups of places shows that holds a symbol, or all groups.
+// Reads `count` groups of places: up to the first that holds a symbol, unless all are wanted.
 template <class PlacesOf>
 Reading ReadPlaces(size_t count, const PlacesOf& placesOf, Reach reach, GreyView image,
                    const Code2DReadOptions& options) {

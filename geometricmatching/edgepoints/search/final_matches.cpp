@@ -103,10 +103,10 @@ class Refinement {
     for (const GeometricMatch& match : candidates) {
       if (!IsAdmitted(search_, match)) continue;
       const auto isTwin = [&](const GeometricMatch& other) {
-        const bool isBetter = ScoreOfAllEdges(other) >= ScoreOfAllEdges(match);
+        const bool isOtherBetter = ScoreOfAllEdges(other) >= ScoreOfAllEdges(match);
         return IsNearDuplicateMatch(other, match, search_.DuplicateDistance()) ||
                turns_.AreOnOnePart(other, match) ||
-               turns_.SeesNoMore(isBetter ? match : other, isBetter ? other : match);
+               turns_.SeesNoMore(isOtherBetter ? match : other, isOtherBetter ? other : match);
       };
       const auto isBetterTwin = [&](const GeometricMatch& other) {
         return ScoreOfAllEdges(other) >= ScoreOfAllEdges(match) && isTwin(other);

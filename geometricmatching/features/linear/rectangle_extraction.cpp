@@ -10,7 +10,7 @@ namespace {
 
 // Only speed depends on these two.
 constexpr double kCellSize = 96;
-constexpr size_t kLinesOfSector = 1024;
+constexpr size_t kPairsOfSector = 1024;
 
 constexpr double kShortestLine = 0.5, kLongestLine = 1.5;  // of the side that it lies on
 
@@ -84,22 +84,23 @@ std::optional<Rectangle> CloseParallelLines(const ParallelLines& a, const Parall
   return made;
 }
 
-// Pairs of lines that follow one another by direction, and where they lie. Among many nested
-// circles, whose chords run all ways, most pairs never lie across each other.
+// Pairs of lines that follow one another by direction, and where they lie. A pair skips the sectors
+// that hold none across it: most of them among nested circles, whose chords run all ways.
 struct Sector {
   using Entries = std::span<const AngleIndex<ParallelLines>::Entry>;
 
   Sector(Entries all, size_t firstEntry) : first(firstEntry) {
-    const Entries own = all.subspan(first, std::min(kLinesOfSector, all.size() - first));
+    const Entries own = all.subspan(first, std::min(kPairsOfSector, all.size() - first));
     lowest = own.front().key, highest = own.back().key;
     for (const auto& entry : own) grid.Add(entry.item->location);
   }
 
   bool MayLieAcross(double angle, double tolerance) const {
-    const auto hold = [&](double leastTurn, double greatestTurn) {
+    const auto holdQuarterTurn = [&](double leastTurn, double greatestTurn) {
       return leastTurn - kQuarterTurn <= tolerance && greatestTurn - kQuarterTurn > -tolerance;
     };
-    return hold(lowest - angle, highest - angle) || hold(angle - highest, angle - lowest);
+    return holdQuarterTurn(lowest - angle, highest - angle) ||
+           holdQuarterTurn(angle - highest, angle - lowest);
   }
 
   size_t first;
@@ -170,11 +171,11 @@ void ExtractRectangles(FeatureContainers& features, size_t firstParallelLines,
   for (const ParallelLines& lines : std::views::drop(features.parallelLines, firstParallelLines))
     if (MayBeSides(lines, options)) longest = std::max(longest, lines.shortestLength);
   const auto index = ParallelLinesByAngle(
-      features, firstParallelLines, tolerance,
+      features, firstParallelLines, /*window=*/0,
       [&](auto& lines) { return Spans(longest, lines) && MayBeSides(lines, options); });
   const auto entries = index.Base();
   std::vector<Sector> sectors;
-  for (size_t first = 0; first < entries.size(); first += kLinesOfSector)
+  for (size_t first = 0; first < entries.size(); first += kPairsOfSector)
     sectors.emplace_back(entries, first);
 
   // Nested frames make a number that grows with the fourth power of theirs.

@@ -34,7 +34,7 @@ bool DefersAngles(const Search& search) {
   return search.context.coarseAngleStep / 2 >= 2 && side <= kSmallSide;
 }
 
-// Many poses of a few places can fill the list. So the best peaks join it that lie beside none.
+// Many poses of a few places can fill the list. So the best peaks away from all of them join it.
 void AddFurtherPeaks(Candidates& poses, const StartLevelScores& scores, size_t limit) {
   const int step = scores.width + 2;  // with a margin around all positions
   std::vector<bool> isTaken(size_t(step) * (scores.height + 2));
@@ -80,7 +80,7 @@ const TemplateLevel& BoxOf(const Candidate& candidate, const LearntTemplate& lea
 
 // What a search carries from level to level.
 struct Plan {
-  size_t capacity;  // the most candidates of the start level
+  size_t capacity;  // the most candidates of the start level, further peaks aside
   int64_t wanted;   // the number of matches for which candidates are kept
 };
 

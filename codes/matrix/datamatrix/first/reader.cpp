@@ -65,7 +65,7 @@ class RegionReader {
     return result;
   }
 
-  // `outlined` is the crop as its bands were found.
+  // The bands were found in `outlined`: the crop itself, or with its gaps closed.
   std::optional<Code2DReadResult> ReadInBands(GreyView crop, GreyView outlined,
                                               const std::optional<SymbolBands>& bands) {
     if (!bands) return std::nullopt;
