@@ -60,13 +60,19 @@ class EdgeSearch::Detector {
            IsMaximum(e) == (search_.polarity == OVRA_POLARITY_RISING);
   }
 
+  // The margin before the first derivative is a whole number of pixels, but not of steps.
+  float PositionOf(float sample) const {
+    const auto margin = float(search_.kernelSize / 2);
+    return sample * search_.step + margin * (search_.step - 1) + search_.startOffset;
+  }
+
   void Record(Extremum e) {
     const uint32_t k = e.index, sample = k - 1;
     const bool refine = search_.subPixel && k > 1 && k < count_;
     const float offset = refine ? VertexOffset(d_[k - 1], d_[k], d_[k + 1]) : 0;
     search_.edges.push_back({
         .point = {},
-        .position = float(sample) * search_.step + offset + search_.startOffset,
+        .position = PositionOf(float(sample) + offset),
         .strength = std::abs(e.value),
         .noise = noise_,
         .rising = IsMaximum(e),

@@ -172,9 +172,10 @@ void EdgeSearch::FindEdges(const GRImage_struct* image, const SearchSegment& seg
   if (!LayBand(image, segment, flags.clipRegion, bounds, {width, lineGap + 1.0, margin}, band))
     return;
 
-  const float length = covered.length;
-  step = length > 1 ? length / std::floor(length) : length;
-  const bool inSums = SampleProfile(image, band, uint32_t(length + 1) + kernelSize - 1);
+  // From the start of the kernel's margin to its end.
+  const uint32_t samples = uint32_t(covered.length + 1) + kernelSize - 1;
+  step = (covered.length + 2 * margin) / float(samples - 1);
+  const bool inSums = SampleProfile(image, band, samples);
   const bool onlyConfirmed = inSums && searchMode == kStopAtFirstEdge && noProfile;
   if (inSums) {
     FilterProfile<int32_t>(profileSums_, kernelSize, /*maskInvalidSamples=*/false, derivative);

@@ -84,6 +84,18 @@ TEST(EdgeSearch, EveryWayOfSamplingFindsAStep) {
       });
 }
 
+TEST(EdgeSearch, ThePlaceOfAnEdgeDoesNotDependOnTheLengthOfThePath) {
+  const TestImage image = EdgeScene(40, 9, HalfPlaneDepth({15.3, 0}, 0), /*seed=*/1, /*noise=*/0);
+  for (const uint32_t kernelSize : {5, 15}) {
+    for (const float length : {10.9f, 15.0f, 15.5f, std::nextafter(16.0f, 0.0f), 16.0f}) {
+      EdgeSearch search(image, {0, kernelSize, 3, 10, 1, 0});
+      search.FindEdges(image, SearchSegment::From({12, 4}, {1, 0}, length));
+      ASSERT_EQ(search.edges.size(), 1u);
+      EXPECT_NEAR(search.edges[0].position, 3.3, 0.04) << "kernel " << kernelSize << ", " << length;
+    }
+  }
+}
+
 TEST(EdgeSearch, WideKernelsAgreeInIntegersAndFloats) {
   const TestImage whole = RandomImage<PixelU8>(60, 5);
   const TestImage real =

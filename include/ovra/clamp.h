@@ -3,11 +3,13 @@
  * The curves (ovra/curves.h) of a U8 image within a rotated rectangle are wrapped in their convex
  * hull. The jaws close along the rectangle's width, turned by up to the angle range. Each pair of
  * corners that they can touch is tried at its widest, and the narrowest of these pairs is the
- * result; its two points are then moved onto the edges of the image. The object may pass through
- * the top and the bottom of the rectangle, but must end before its left and right sides. If it
- * passes through both and is turned by more than the angle range, it is measured between the
- * corners where the rectangle cuts it: a bar of 50 pixels, turned by 20 degrees, is 75 wide in a
- * rectangle of 60 rows. */
+ * result; its two points are then moved onto the edges of the image. Near the ends of a wide range
+ * a long object may thus be measured across its corners: bars of 100 x 25 pixels, turned anywhere
+ * in the range, read right at 10 degrees, up to 4 pixels short at 20 and 13 at 25. The object may
+ * pass through the top and the bottom of the rectangle, but must end before its left and right
+ * sides. If it passes through both and is turned by more than the angle range, it is measured
+ * between the corners where the rectangle cuts it: a bar of 50 pixels, turned by 20 degrees, is 75
+ * wide in a rectangle of 60 rows. */
 #pragma once
 
 #include "ovra/curves.h"
@@ -51,7 +53,7 @@ typedef struct ClampMaxReport {
  * measurement system; NULL is a system of zeros. An object that is thinner than 5 pixels anywhere
  * between two jaws is not measured. Set `subpixel` in the curve options for an exact angle: it is
  * then up to 0.2 degrees off on long straight sides and 0.6 on sides of 24 rows. Without it these
- * are 3 and 7, and the distance can be a pixel or two off. The image is written only for its
+ * are 3 and 7, and the distance can be 2 pixels off, not 0.8. The image is written only for its
  * overlay. Release the report with ovraDispose. Nothing to measure is a failure: NoCurveFound,
  * ClampNoEdges or ClampNoEdgesWithinAngle.
  *
