@@ -50,9 +50,10 @@ typedef struct CornerDetectionOptions_struct {
   double threshold;
 } CornerDetectionOptions_struct;
 
-/* The local maxima of a measure, between pixels and in any number. Those of a chessboard lie some
- * 0.8 pixel beside its corners. Neighbours of equal measure are all reported, so a corner in a
- * drawn image can come several times.
+/* The local maxima of a measure, between pixels and in any number. That of a right angle lies 0.7
+ * to 1.8 pixels inside it, and those of a chessboard some 0.8 beside its corners, now on one side
+ * and now on another. Neighbours of equal measure are all reported, so a corner in a drawn image
+ * can come several times.
  *
  * They are found, and get their strength, on the image halved `pyramidLevels` times, and are then
  * followed down to full size. The image's shorter side is not halved below 16 pixels; a negative
