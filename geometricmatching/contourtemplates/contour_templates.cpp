@@ -71,7 +71,7 @@ std::vector<PointDouble> AlignTemplateContour(const GRImage_struct* target, cons
       correction.Add(at - position, across[pair.reference], points[pair.measured] - at);
     }
     if (!correction.count()) break;
-    correction.Solve();
+    correction.Solve(/*keepsScale=*/!correction.TellsGrowth());
     const double shift = PointLength(correction.Shift());
     // A fit that is refused would only come again.
     if (shift >= kLongestShift || scale < kLeastScale || scale > kMostScale) break;

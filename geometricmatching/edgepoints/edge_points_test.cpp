@@ -72,6 +72,29 @@ TEST(EdgePoints, FindsThePartTurnedScaledHiddenOrReversed) {
   }
 }
 
+// Its votes are 10 percent apart, so that only some of its edge lies within reach at first.
+TEST(EdgePoints, ALargePartIsFoundAtItsOwnScale) {
+  const auto plate = [](int side, const BracketPose& pose) {
+    return PartImage(side, side, [&](PointDouble pixel) {
+      constexpr double kCorner = 36;
+      const PointDouble p = Placement({}, -pose.angle, 1 / pose.scale)(pixel - pose.at);
+      const double x = std::abs(p.x) - 150 + kCorner, y = std::abs(p.y) - 90 + kCorner;
+      const double rounded = PointLength({std::max(x, 0.0), std::max(y, 0.0)});
+      return pose.scale * std::max(rounded + std::min(std::max(x, y), 0.0) - kCorner,
+                                   20 - PointLength(p - PointDouble{100, 0}));
+    });
+  };
+  const TestImage learnt = plate(360, {{180, 180}});
+  constexpr GHTAdvancedLearnOptions_struct kScales{70, 130, 0, 360, 0};
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, &kScales, nullptr, nullptr));
+  EdgePointSearch search = kFindEveryPart;
+  search.options.mode += OVRA_GEOMETRIC_SCALE;
+  for (const double scale : {0.82, 0.96, 1.04}) {
+    const BracketPose pose{{261.4, 248.7}, 500 * scale, scale};
+    EXPECT_TRUE(IsAt(search(plate(520, pose), learnt), pose)) << scale;
+  }
+}
+
 TEST(EdgePoints, TellHowFarALongPartIsTurned) {
   for (const int learntAt : {0, 90}) {
     const auto lever = [](int size, double degrees) {

@@ -27,8 +27,21 @@ void RefineAndScore(const MatchState& state, const TargetModelData& target,
     const float verifiedScore = match.score;
     if (!scorer.Score(match, MostAdmittedOcclusion(state.options))) match.occlusion = 100;
     match.score = std::max(match.score, verifiedScore);
+    SetCorners(match, data.templateSize);
   });
   std::erase_if(finalists, [&](const Finalist& f) { return !IsAdmitted(state.options, f.match); });
+}
+
+// Those that refinement has brought to one pose count once, or they would take the places of
+// others: a wrong turn of a small part lies beside it, and comes to the right one. So they do even
+// where the caller has set no limits.
+void KeepBestOfEachPart(const MatchState& state, std::vector<Finalist>& finalists) {
+  constexpr DuplicateLimits kSamePose{.distance = 1, .angle = 1, .scale = 1, .overlap = -1};
+  std::ranges::stable_sort(finalists, std::greater(), ScoreOfWholeEdge);
+  DropRepeats(finalists, [&](const Finalist& kept, const Finalist& tested) {
+    return ShareAPlace(state, kept, tested) ||
+           IsOverlappingMatch(kept.match, tested.match, kSamePose, /*keptArea=*/1);
+  });
 }
 
 // By the outlines in the image, where the features have given too few matches.
@@ -46,12 +59,9 @@ void AddSmallParts(const MatchState& state, const TargetModelData& target,
   for (Finalist& finalist : more) {
     if (finalist.shown < kLeastShown || part.FitOf(finalist.match, target.EdgePoints()) < kLeastFit)
       continue;
-    SetCorners(finalist.match, state.model.data->templateSize);
     finalists.push_back(finalist);
   }
-  DropRepeats(finalists, [&](const Finalist& kept, const Finalist& tested) {
-    return ShareAPlace(state, kept, tested);
-  });
+  KeepBestOfEachPart(state, finalists);
 }
 
 void AddFurtherScores(const MatchState& state, const TargetModelData& target,
@@ -92,10 +102,10 @@ FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& t
   const std::vector<Finalist> candidates = CandidateMatches(state, target, verified);
   std::vector<Finalist> finalists = DistinctMatches(state, candidates);
   RefineAndScore(state, target, candidates, finalists);
+  KeepBestOfEachPart(state, finalists);
   if (state.model.smallPart && !state.options.options.refinementDisabled &&
       finalists.size() < size_t(state.options.matchCount))
     AddSmallParts(state, target, finalists);
-  std::ranges::stable_sort(finalists, std::greater(), ScoreOfWholeEdge);
   finalists.resize(std::min(size_t(state.options.matchCount), finalists.size()));
   std::ranges::stable_sort(finalists, std::greater(), [](auto& f) { return f.match.score; });
   AddFurtherScores(state, target, finalists);
@@ -103,7 +113,6 @@ FeatureMatches FinaliseMatches(const MatchState& state, const TargetModelData& t
   FeatureMatches matches;
   for (Finalist& finalist : finalists) {
     GeometricMatch& match = finalist.match;
-    SetCorners(match, data.templateSize);
     ApplyTemplateOffsets(match, data.originOffset, /*angleOffset=*/0);
     MapMatchFromCorrectedPixels(match, target.calibration);
     matches.push_back({match, ConvertMatchToRealWorld(match, target.calibration),

@@ -281,41 +281,50 @@ TEST(FeatureMatching, FindsTheCornerOfAPlateAtItsOwnScale) {
   }
 }
 
-TEST(FeatureMatching, FindsEveryOneOfSeveralRoundParts) {
+TEST(FeatureMatching, FindsEveryOneOfSeveralParts) {
   const auto cutDisc = [](PointDouble p) { return std::max(PointLength(p) - 50, p.x - 38); };
-  const auto draw = [&](int width, int height, const std::vector<BracketPose>& poses, int seed) {
+  // A wrong turn of it lies beside it, and may come to the right one.
+  const auto triangle = [](PointDouble p) {
+    return std::max({-p.x - 27, p.y - 22, (14 * p.x - 15 * p.y - 135) / 20.5});
+  };
+  const auto draw = [](const Outline& part, int width, int height,
+                       const std::vector<BracketPose>& poses, int seed) {
     const auto nearest = [&](PointDouble pixel) {
       double distance = 99;
       for (const BracketPose& pose : poses) {
         const GeometricMatching::Placement back({}, -pose.angle, 1 / pose.scale);
-        distance = std::min(distance, pose.scale * cutDisc(back(pixel - pose.at)));
+        distance = std::min(distance, pose.scale * part(back(pixel - pose.at)));
       }
       return distance;
     };
     return PartImage(width, height, nearest, /*noise=*/3, seed);
   };
-  const TestImage learnt = draw(140, 140, {{{70, 70}}}, 99);
-  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
   FeatureSearch search;
   search.options.matchCount = 6;
-  for (int seed = 0; seed < 5; ++seed) {
-    std::vector<BracketPose> poses;
-    for (int i = 0; i < 6; ++i)
-      poses.push_back({{80.3 + 130 * (i % 3), 80.6 + 130 * (i / 3)}, 61.0 * i + 23 * seed});
-    const auto matches = search(draw(420, 290, poses, seed), learnt);
-    for (const BracketPose& pose : poses) {
-      EXPECT_TRUE(std::ranges::any_of(matches,
-                                      [&](auto& match) {
-                                        const PoseError error(match.pixel, pose);
-                                        return error.pixels < 1 && error.degrees < 3;
-                                      }))
-          << seed << ", " << pose.angle;
+  for (const Outline& part : {Outline(triangle), Outline(cutDisc)}) {
+    const TestImage learnt = draw(part, 140, 140, {{{70, 70}}}, 99);
+    ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+    for (int seed = 0; seed < 5; ++seed) {
+      std::vector<BracketPose> poses;
+      for (int i = 0; i < 6; ++i)
+        poses.push_back({{80.3 + 130 * (i % 3), 80.6 + 130 * (i / 3)}, 61.0 * i + 23 * seed});
+      const auto matches = search(draw(part, 420, 290, poses, seed), learnt);
+      for (const BracketPose& pose : poses) {
+        EXPECT_TRUE(std::ranges::any_of(matches,
+                                        [&](auto& match) {
+                                          const PoseError error(match.pixel, pose);
+                                          return error.pixels < 1 && error.degrees < 3;
+                                        }))
+            << seed << ", " << pose.angle;
+      }
     }
   }
 
+  const TestImage learnt = draw(cutDisc, 140, 140, {{{70, 70}}}, 99);
+  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
   const BracketPose larger{{80.3, 80.6}, 100, 1.24};
   search.options.mode += OVRA_GEOMETRIC_SCALE;
-  const auto matches = search(draw(160, 160, {larger}, 7), learnt);
+  const auto matches = search(draw(cutDisc, 160, 160, {larger}, 7), learnt);
   ASSERT_EQ(matches.size(), 1u);
   EXPECT_NEAR(matches[0].pixel.scale, 124, 1);
 }

@@ -27,17 +27,23 @@ class PoseCorrection {
   }
   size_t count() const { return count_; }
 
-  // Once, after at least one pair. What no pair tells stays as it is, such as the turn of a disc.
-  void Solve() {
-    constexpr double kHold = 0.001;  // beside the share of the pairs that tell of a move
-    // The sides of a corner look the same at any scale, and noise would shrink it. So the scale
-    // stays unless the pairs tell enough of it: on average as much as an edge 2 pixels off the
-    // position, and 0.01 of what those of a ring do. A corner's tell up to 0.005, and those of a
-    // thin bar with a hidden end 0.02.
-    constexpr double kLeastOfGrowth = 2 * 2, kLeastShare = 0.01, kFirmHold = 1e6;
-    for (int i = 0; i < kUnknowns; ++i) normal_[i][i] += kHold * (i < 2 ? count_ : squaredArms_);
-    if (ToldOfGrowth() < std::max(kLeastOfGrowth * double(count_), kLeastShare * squaredArms_))
-      normal_[3][3] += kFirmHold * squaredArms_;
+  // Whether the edge tells its scale. The sides of a corner look the same at any scale, and the
+  // noise of their directions would shrink a large one. So the pairs have to tell 0.01 of what those
+  // of a ring do. A corner's tell up to 0.005, and those of a thin bar with a hidden end 0.02.
+  bool TellsGrowth() const {
+    constexpr double kLeastShare = 0.01;
+    return ToldOfGrowth() >= kLeastShare * squaredArms_;
+  }
+
+  // Once, after at least one pair. What no pair tells stays as it is, such as the turn of a disc,
+  // and so does the scale if it `keepsScale`.
+  void Solve(bool keepsScale) {
+    // The noise of its places would shrink a small corner. So the pairs have to tell of the growth,
+    // on average, as much as an edge 2 pixels off the position.
+    constexpr double kLeastOfGrowth = 2 * 2, kFirmHold = 1e6;
+    const bool isHeld = keepsScale || ToldOfGrowth() < kLeastOfGrowth * double(count_);
+    Hold(normal_);
+    if (isHeld) normal_[3][3] += kFirmHold * squaredArms_;
     CholeskySolve({normal_[0].data(), kUnknowns, kUnknowns}, AsColumn(solution_));
   }
   PointDouble Shift() const { return {solution_[0], solution_[1]}; }
@@ -46,22 +52,30 @@ class PoseCorrection {
 
  private:
   static constexpr int kUnknowns = 4;
+  using Matrix = std::array<std::array<double, kUnknowns>, kUnknowns>;
+
+  static constexpr double kHold = 0.001;  // beside the share of the pairs that tell of a move
+
+  void Hold(Matrix& normal) const {
+    for (int i = 0; i < kUnknowns; ++i) normal[i][i] += kHold * (i < 2 ? count_ : squaredArms_);
+  }
 
   // What is left to the growth once the other unknowns have explained what they can.
   double ToldOfGrowth() const {
-    auto rest = normal_;
+    Matrix rest = normal_;
+    Hold(rest);
     for (int k = 0; k + 1 < kUnknowns; ++k) {
       for (int i = k + 1; i < kUnknowns; ++i) {
         const double share = rest[k][i] / rest[k][k];
         for (int j = i; j < kUnknowns; ++j) rest[i][j] -= share * rest[k][j];
       }
     }
-    return rest[kUnknowns - 1][kUnknowns - 1];
+    return rest[kUnknowns - 1][kUnknowns - 1] - kHold * squaredArms_;
   }
 
   size_t count_ = 0;
   double squaredArms_ = 1;  // holds the turn even if all points lie on the position
-  std::array<std::array<double, kUnknowns>, kUnknowns> normal_{};  // only the upper triangle
+  Matrix normal_{};         // only the upper triangle
   std::array<double, kUnknowns> solution_{};
 };
 

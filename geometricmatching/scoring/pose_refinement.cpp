@@ -45,6 +45,10 @@ double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> p
   const int reversal = rule == PartnerRule::kReversedDirection ? 180 : 0;
   double angle = match.angle, scale = match.scale;
   const double reach = std::max(scale, 1.0), firstRadius = reach * kFirstRadius;
+  // The whole edge decides: far from the right scale, only that of a corner may have partners.
+  PoseCorrection whole;
+  for (size_t k = 0; k < points.size(); ++k) whole.Add(points[k].at, across[k], {});
+  const bool keepsScale = !whole.TellsGrowth();
   double pairedShare = 0;
   for (int i = 0; i < std::min(iterations, kMostIterations); ++i) {
     const PointDouble position = ToDouble(match.position);
@@ -62,7 +66,7 @@ double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> p
     }
     pairedShare = correction.count() / std::max(1.0, double(points.size()));
     if (correction.count() < std::max(1.0, kLeastPairedShare * points.size())) break;
-    correction.Solve();
+    correction.Solve(keepsScale);
     const PointFloat newPosition = ToFloat(position + correction.Shift());
     const double moved = SquaredLength(ToDouble(newPosition) - position);
     if (moved < firstRadius * firstRadius &&
