@@ -16,6 +16,21 @@ TestImage SceneOf(PartKind kind, const BracketPose& pose = kPose) {
   return PartScene(300, 290, {{kind, pose}});
 }
 
+using Outline = std::function<double(PointDouble)>;
+
+TestImage SceneOfEach(const Outline& part, int width, int height,
+                      const std::vector<BracketPose>& poses, int seed) {
+  const auto nearest = [&](PointDouble pixel) {
+    double distance = 99;
+    for (const BracketPose& pose : poses) {
+      const GeometricMatching::Placement back({}, -pose.angle, 1 / pose.scale);
+      distance = std::min(distance, pose.scale * part(back(pixel - pose.at)));
+    }
+    return distance;
+  };
+  return PartImage(width, height, nearest, /*noise=*/3, seed);
+}
+
 testing::AssertionResult IsAt(const ExtendedMatches& matches, const BracketPose& truth) {
   if (matches.size() != 1)
     return testing::AssertionFailure() << matches.size() << " matches, code " << ovraGetLastError();
@@ -66,8 +81,6 @@ TEST(FeatureMatching, KeepsToTheRangesAndPassesOverOtherParts) {
   const TestImage others = PartScene(600, 600, PartGrid({kAngle, kRing, kWedge, kCross}, 2, 2));
   EXPECT_TRUE(FeatureSearch()(others, learnt).empty());
 }
-
-using Outline = std::function<double(PointDouble)>;
 
 TestImage TurnedPart(int side, const BracketPose& pose, const Outline& outline) {
   const GeometricMatching::Placement back({}, -pose.angle, 1);
@@ -287,28 +300,16 @@ TEST(FeatureMatching, FindsEveryOneOfSeveralParts) {
   const auto triangle = [](PointDouble p) {
     return std::max({-p.x - 27, p.y - 22, (14 * p.x - 15 * p.y - 135) / 20.5});
   };
-  const auto draw = [](const Outline& part, int width, int height,
-                       const std::vector<BracketPose>& poses, int seed) {
-    const auto nearest = [&](PointDouble pixel) {
-      double distance = 99;
-      for (const BracketPose& pose : poses) {
-        const GeometricMatching::Placement back({}, -pose.angle, 1 / pose.scale);
-        distance = std::min(distance, pose.scale * part(back(pixel - pose.at)));
-      }
-      return distance;
-    };
-    return PartImage(width, height, nearest, /*noise=*/3, seed);
-  };
   FeatureSearch search;
   search.options.matchCount = 6;
   for (const Outline& part : {Outline(triangle), Outline(cutDisc)}) {
-    const TestImage learnt = draw(part, 140, 140, {{{70, 70}}}, 99);
+    const TestImage learnt = SceneOfEach(part, 140, 140, {{{70, 70}}}, 99);
     ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
     for (int seed = 0; seed < 5; ++seed) {
       std::vector<BracketPose> poses;
       for (int i = 0; i < 6; ++i)
         poses.push_back({{80.3 + 130 * (i % 3), 80.6 + 130 * (i / 3)}, 61.0 * i + 23 * seed});
-      const auto matches = search(draw(part, 420, 290, poses, seed), learnt);
+      const auto matches = search(SceneOfEach(part, 420, 290, poses, seed), learnt);
       for (const BracketPose& pose : poses) {
         EXPECT_TRUE(std::ranges::any_of(matches,
                                         [&](auto& match) {
@@ -320,13 +321,35 @@ TEST(FeatureMatching, FindsEveryOneOfSeveralParts) {
     }
   }
 
-  const TestImage learnt = draw(cutDisc, 140, 140, {{{70, 70}}}, 99);
+  const TestImage learnt = SceneOfEach(cutDisc, 140, 140, {{{70, 70}}}, 99);
   ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
   const BracketPose larger{{80.3, 80.6}, 100, 1.24};
   search.options.mode += OVRA_GEOMETRIC_SCALE;
-  const auto matches = search(draw(cutDisc, 160, 160, {larger}, 7), learnt);
+  const auto matches = search(SceneOfEach(cutDisc, 160, 160, {larger}, 7), learnt);
   ASSERT_EQ(matches.size(), 1u);
   EXPECT_NEAR(matches[0].pixel.scale, 124, 1);
+}
+
+TEST(FeatureMatching, ReportsEachOfSeveralTrianglesOnce) {
+  const auto triangle = [](PointDouble p) {
+    return std::max(p.y - 32, (64 * std::abs(p.x) - 32 * (p.y + 32)) / std::hypot(64, 32));
+  };
+  const TestImage learnt = SceneOfEach(triangle, 89, 89, {{{44, 44}}}, 99);
+  ASSERT_TRUE(ovraLearnGeometricPattern(learnt, {}, nullptr, nullptr, nullptr));
+  FeatureSearch search;
+  search.options.mode += OVRA_GEOMETRIC_OCCLUSION;
+  search.options.maximumOcclusion = 10;
+  search.options.matchCount = 6;
+  for (int seed = 0; seed < 12; ++seed) {
+    std::vector<BracketPose> poses;
+    for (int i = 0; i < 4; ++i)
+      poses.push_back({{60.3 + 100 * (i % 2), 60.6 + 100 * (i / 2)}, 83.0 * i + 29 * seed});
+    const auto matches = search(SceneOfEach(triangle, 220, 220, poses, seed), learnt);
+    for (const BracketPose& pose : poses) {
+      const auto isHere = [&](auto& match) { return LiesAt(match.pixel, pose); };
+      EXPECT_EQ(std::ranges::count_if(matches, isHere), 1) << seed << ", " << pose.angle;
+    }
+  }
 }
 
 TEST(FeatureMatching, LearnsTheArcOfACutDiscAndFindsItsPartner) {

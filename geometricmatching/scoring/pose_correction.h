@@ -28,8 +28,8 @@ class PoseCorrection {
   size_t count() const { return count_; }
 
   // Whether the edge tells its scale. The sides of a corner look the same at any scale, and the
-  // noise of their directions would shrink a large one. So the pairs have to tell 0.01 of what those
-  // of a ring do. A corner's tell up to 0.005, and those of a thin bar with a hidden end 0.02.
+  // noise of their directions would shrink a large one. So the pairs have to tell 0.01 of what
+  // those of a ring do. A corner tells up to 0.005, and a thin bar with a hidden end 0.02.
   bool TellsGrowth() const {
     constexpr double kLeastShare = 0.01;
     return ToldOfGrowth() >= kLeastShare * squaredArms_;
