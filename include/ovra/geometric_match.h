@@ -28,7 +28,9 @@
  * pixel off.
  *
  * The score stays high wherever the template's edges lie within 10 pixels of any edge. In dense
- * clutter, such as a circuit board, wrong poses pass 800: look at `correlationScore` too.
+ * clutter, such as a circuit board, wrong poses pass 800: look at `correlationScore` too. A BARCODE
+ * BESIDE THE PART CAN HIDE IT: of 450 parts, 128 were passed over for a place in the code by the
+ * defaults, and 4 by the five. Search a region without the code, which found all.
  *
  * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as
  * a disc with a notch, but not most of those that lack a quarter of their edge. A part up to 5

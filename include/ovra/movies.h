@@ -29,7 +29,9 @@ typedef struct AVIFileInfo_struct {
  *   "Y800 Uncompressed Grey Scale (ZR Lumeno)"    grey images only
  *   "YUV 4:2:0 Planar (ZR Lumeno)"                uncompressed, with colours at half the
  *                                                 resolution; colour images only
- *   "Motion JPEG (ZR Lumeno)", "VP8 (ZR Lumeno)", "VP9 (ZR Lumeno)"   lossy
+ *   "Motion JPEG (ZR Lumeno)", "VP8 (ZR Lumeno)", "VP9 (ZR Lumeno)"   lossy, colours too
+ *                                                 at half the resolution: a line of 1 pixel keeps
+ *                                                 less than half of its colour, one of 3 all
  * All but the first keep 8 bits, as ovraCast would. HSL images are stored as RGB. */
 OVRA_API char** ovraGetFilterNames(int32_t* count);
 OVRA_API char** ovraGetFilterNames2(const void* reserved1, uint32_t reserved2, int32_t* count);

@@ -94,12 +94,12 @@ typedef struct MatchPatternAdvancedOptions_struct {
  * which is 3 pixels by default.
  *
  * Of two matches nearer than 20 pixels only the better is reported, whatever the template's size.
- * Each strong match takes up several candidates. When parts are missed, raise candidateCount, or
- * for shifted searches and level 3 the number of matches. Positions have fractions even without the
- * sub-pixel flag, which brings their errors from about 0.2 to 0.03 pixel and degree. But turned
- * parts that are as wide all along, such as bottles and screws, can slide along themselves: of 60
- * screws 19 came up to 16 pixels off. Springs come a pitch off. Algorithm 2 of ovraMatchPattern4
- * places them right.
+ * Each strong match takes up several candidates. When parts are missed, raise candidateCount (of 25
+ * like motifs, slightly turned, the default finds 10 to 15, and 1000 all), or for shifted searches
+ * and level 3 the number of matches. Positions have fractions even without the sub-pixel flag,
+ * which brings their errors from about 0.2 to 0.03 pixel and degree. But turned parts that are as
+ * wide all along, such as bottles and screws, can slide along themselves: of 60 screws 19 came up
+ * to 16 pixels off. Springs come a pitch off. Algorithm 2 of ovraMatchPattern4 places them right.
  *
  * An angle range that passes 0 is written (-10, 10) or (350, 370); (350, 10) finds nothing. One of
  * 360 degrees or more allows all angles, and one of a single angle those up to 6 degrees away. */
