@@ -60,13 +60,16 @@ struct Gradient {
   int x, y;
 };
 
-KERNEL void CodeGradients(std::span<const Gradient> gradients, int threshold,
+// A loop that wrote bytes would do 64 gradients at a time, in more code than a processor keeps
+// decoded. So the codes pass through the place of the gradients.
+KERNEL void CodeGradients(std::span<Gradient> gradients, int threshold,
                           const OrientationCoder& codeOf, uint8_t* codes) {
   LANES for (size_t i = 0; i < gradients.size(); ++i) {
     const int x = gradients[i].x, y = gradients[i].y;
     const int code = codeOf(x, y);
-    codes[i] = uint8_t(std::abs(x) + std::abs(y) > threshold ? code : kNoGradient);
+    gradients[i].x = std::abs(x) + std::abs(y) > threshold ? code : kNoGradient;
   }
+  LANES for (size_t i = 0; i < gradients.size(); ++i) codes[i] = uint8_t(gradients[i].x);
 }
 
 // The sample moves a column to the right with each row, so that it cannot keep step with the bars.
