@@ -22,7 +22,7 @@ typedef struct PatternMatchRecord4 {
  * first, and their number in `matchCount`. Free them with ovraDispose; null is a failure. Any
  * number of threads may match one template at a time. By grey values 800 is a good start, as the
  * shadow of a missing part can reach 700. A busy ground can resemble the part as much: of 750
- * photographs without it 337 had a place at 700 and 175 at 800 (by gradients 123 and 69). The bare
+ * photographs without it 331 had a place at 700 and 172 at 800 (by gradients 115 and 66). The bare
  * pads of a missing component even reach 900: mask the pads when it is learnt.
  *
  * The images are both U8, I16 or U16, and of one bit depth. `algorithm` is 1 for sample points, 2
