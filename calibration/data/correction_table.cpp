@@ -85,7 +85,7 @@ double StepOfBoundedTable(const CalibrationData& data, PointDouble extent, doubl
 Box MapRegionBounds(const CalibrationData& data, const Region& region) {
   const auto [low, high] = PixelBox(data, region);
   // Behind a lens the sides are curved, and may reach further out than the corners.
-  const int steps = data.mapping.HasLens() ? 32 : 1;
+  const int steps = data.mapping.HasLens() && !data.endsAtCorners ? 32 : 1;
   Points outline;
   for (int i = 0; i <= steps; ++i) {
     const double share = double(i) / steps;

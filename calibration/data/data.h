@@ -123,6 +123,9 @@ class CalibrationData final : public CalibrationSource {
   // Of models only.
   PointDouble axisReference = {0, 0};  // a pixel on the x axis
   Frame correctionFrame = Frame::kRealWorld;
+  // What is corrected ends where its mapped corners do, as in earlier releases, even if a lens
+  // bends its sides further out.
+  bool endsAtCorners = false;
   DistortionOptions distortion = kDefaultDistortion;
   Camera camera;
   bool pixelUnits = true;         // a polynomial lens counts in pixels, not in focal lengths

@@ -36,6 +36,7 @@ struct Lesson {
         offset(keepsLens && old.IsShifted() ? old.offset : std::nullopt) {
     ThrowUnless(!data.compacted, kCalibrationNoLearningData);
     data.SetErrors();
+    data.endsAtCorners = false;
     if (offset || (data.grid.width == image->width && data.grid.height == image->height)) return;
     data.grid.width = image->width;
     data.grid.height = image->height;

@@ -1,3 +1,4 @@
+#include "calibration/data/correction_table.h"
 #include "calibration/storage/attached.h"
 #include "ovra/files.h"
 #include "ovra/images.h"
@@ -93,6 +94,36 @@ TEST(StoredCalibration, ACorrectedImageOfWildSizeIsBounded) {
   damaged.objects[0].end()[-49] = 0x10;  // the highest byte of the table's columns
   ASSERT_EQ(LoadAttachments(read, damaged), kSuccess);
   EXPECT_EQ(ImageCalibrationView(read).GetImageWidth(), 4);
+}
+
+TEST(StoredCalibration, CorrectedImagesKeepTheSizeAndPlaceOfTheRelease) {
+  using namespace Calibration;
+  TargetScene pincushion = kSmallTarget;
+  pincushion.tiltX = pincushion.tiltY = pincushion.turn = 0;
+  pincushion.barrel = -0.1;
+  const TestImage image = pincushion.Picture(), read;
+  ASSERT_TRUE(ovraLearnDistortionModel(image, image, SceneView(pincushion).points(), nullptr, 1));
+  const CoordinateSystem system = {{30, 20}, 2, 1};
+  ASSERT_TRUE(ovraCalibrationSetAxisInfo(image, &system));
+  CalibrationData data = *GetAnyCalibrationData(image);
+  for (const bool endsAtCorners : {false, true}) {
+    for (const uint32_t scaling : {OVRA_SCALE_PRESERVE_AREA, OVRA_SCALE_TO_FIT}) {
+      data.endsAtCorners = endsAtCorners;
+      data.options.scalingMethod = scaling;
+      // A file does not tell the frame, and is read as one of the real world.
+      for (const Frame frame : {Frame::kPlane, Frame::kRealWorld}) {
+        data.correctionFrame = frame;
+        BuildCorrectionTable(data);
+        UnderLock(image, Access::kWrite, [&] { AttachCalibration(image, data); });
+        ASSERT_EQ(LoadAttachments(read, Stored(image)), kSuccess);
+        EXPECT_EQ(GetAnyCalibrationData(read)->endsAtCorners, endsAtCorners);
+      }
+      const CorrectionTable& table = GetAnyCalibrationData(read)->table;
+      EXPECT_EQ(std::pair(table.columns, table.rows),
+                std::pair(data.table.columns, data.table.rows));
+      EXPECT_EQ(table.mapping.origin, data.table.mapping.origin);
+    }
+  }
 }
 
 TEST(StoredCalibration, AForgedSizeAsksForLittleMemory) {

@@ -249,10 +249,37 @@ void CompleteLoadedLens(CalibrationData& data) {
   if (data.distortion.tangential != 1) lens.polynomial.p1 = lens.polynomial.p2 = 0;
 }
 
+bool ShowTheSame(const CorrectionTable& a, const CorrectionTable& b) {
+  const auto agreeAt = [&](PointDouble pixel) {
+    constexpr double kRounding = 1e-6;  // of a corrected pixel
+    const PointDouble apart =
+        ScalePointByMapping(a.mapping, pixel) - ScalePointByMapping(b.mapping, pixel);
+    return PointLength(apart) < kRounding * b.mapping.scale.x;
+  };
+  return a.columns == b.columns && a.rows == b.rows && agreeAt({0, 0}) &&
+         agreeAt(PixelCentre({a.columns, a.rows}));
+}
+
+// Whether an earlier release built the table. Regions and nominal places in corrected images rest
+// on its size and place, so these stay.
+bool EndedAtCorners(CalibrationData data) {
+  const CorrectionTable stored = data.table;
+  for (const bool endsAtCorners : {false, true}) {
+    for (const Frame frame : {Frame::kRealWorld, Frame::kPlane}) {
+      data.endsAtCorners = endsAtCorners;
+      data.correctionFrame = frame;
+      const Status status = StatusOf([&] { ComputeCorrectionGeometry(data, kAutomaticStep); });
+      if (status == kSuccess && ShowTheSame(data.table, stored)) return endsAtCorners;
+    }
+  }
+  return false;
+}
+
 // The stored table may be one of the plane's frame, which a file does not tell.
 void RebuildLoadedTable(CalibrationData& data) {
   constexpr size_t kMostGrowth = 64;
   const size_t stored = data.table.sources ? data.table.sources->size() : 0;
+  data.endsAtCorners = data.mapping.HasLens() && EndedAtCorners(data);
   ComputeCorrectionGeometry(data, kAutomaticStep);
   const size_t wanted = size_t(data.table.columns) * size_t(data.table.rows);
   if (data.options.learnTable && wanted <= kMostGrowth * stored) FillCorrectionTable(data);

@@ -170,7 +170,11 @@ OVRA_API PointConversionReport* ovraTransformRealWorldToPixel(const GRImage_stru
  * are grey, RGB32 or HSL32, of one type, and may be the same; the source has the size that was
  * calibrated and is not itself corrected. `interpolation` is 0 for the nearest pixel or 1 for
  * bilinear, which rounds down in each direction. `roi`, if given, lies in the correction region and
- * limits the result. Pixels without a source get `fill`, whose grey value wraps around. */
+ * limits the result. Pixels without a source get `fill`, whose grey value wraps around.
+ *
+ * A lens from a file of an earlier release corrects to the same places as there. What it bends
+ * further out than the corners is then missing, which a lens learnt anew shows: with a pincushion
+ * of 5 percent up to 3 of 240 rows at the top and at the bottom. */
 OVRA_API int ovraCorrectCalibratedImage(GRImage_struct* destination, const GRImage_struct* source,
                                         PixelValue fill, uint32_t interpolation,
                                         const ROI_struct* roi);
