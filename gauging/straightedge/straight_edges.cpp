@@ -86,8 +86,11 @@ Status StraightEdgeImpl(const GRImage_struct* image, const ROI_struct* roi,
     const double range = PixelRangeOf(image);
     StraightEdgeSearch scaled = search;
     if (search.scoreScale) {
-      scaled.options.minScore *= range / kFullScore;
-      scaled.options.maxScore *= range / kFullScore;
+      // Divided last: otherwise the full score is a hair above the range of some depths.
+      scaled.options.minScore = search.options.minScore * range / kFullScore;
+      scaled.options.maxScore = search.options.maxScore * range / kFullScore;
+      // It is also what edges beyond the range are reported with.
+      if (search.options.maxScore >= kFullScore) scaled.options.maxScore = INFINITY;
     }
     if (search.options.mode >= OVRA_PROJECT_FIRST)
       scaled.direction = std::clamp<int32_t>(search.direction, 0, OVRA_BOTTOM_TO_TOP);

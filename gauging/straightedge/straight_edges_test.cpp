@@ -220,6 +220,26 @@ TEST(StraightEdge, ScoresFollowTheBitDepth) {
   EXPECT_TRUE(found.elements().empty() && used.elements().empty() && lines.elements().empty());
 }
 
+TEST(StraightEdge, TheStrongestEdgesHaveTheFullScoreInEveryDepth) {
+  const AutoROI box = RegionOf({{OVRA_CONTOUR_RECT, {5, 5, 35, 35}}});
+  for (uint32_t depth = 8; depth <= 15; ++depth) {
+    for (const int frames : {1, 2}) {  // two that were added exceed the depth
+      const int bright = frames * ((1 << depth) - 1);
+      const TestImage image =
+          GeneratedImage<PixelU16>(40, 40, [&](int x, int) { return x < 20 ? 0 : bright; });
+      ASSERT_EQ(SetBitDepth(image, depth), kSuccess);
+      const auto linesFound = [&](uint32_t mode, double minScore, double maxScore) {
+        StraightEdgeOptions options = OptionsOf(mode);
+        options.minScore = minScore, options.maxScore = maxScore;
+        return Owned(ovraStraightEdge(image, box, 0, nullptr, &options))->numStraightEdges;
+      };
+      for (uint32_t mode = 0; mode <= 4; ++mode)
+        EXPECT_EQ(linesFound(mode, 1000, 1000), 1u) << depth << ' ' << frames << ' ' << mode;
+      EXPECT_EQ(linesFound(OVRA_PROJECT_STRONGEST, 10, 999), 0u);
+    }
+  }
+}
+
 TEST(StraightEdge, ABlankRegionHasNoLineAndLeavesNoOldOne) {
   const TestImage blank = EdgeScene(100, 100, [](PointDouble) { return 9; });
   for (uint32_t mode = 0; mode <= 4; ++mode) {

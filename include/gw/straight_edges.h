@@ -16,7 +16,8 @@ typedef struct StraightEdge {
   uint32_t conversionOk;
 } StraightEdge;
 
-/* As ovraStraightEdge, but scores are grey levels, and no noise is measured. */
+/* As ovraStraightEdge, but scores are grey levels, and no noise is measured. So a `maxScore` of
+ * 1000 leaves out the stronger edges of deep images. */
 OVRA_API void GW_StraightEdge(const GW_GRImage_struct* image, const GW_ROI* roi,
                               const EdgeOptions* edgeOptions, const StraightEdgeOptions* options,
                               uint32_t direction, GWHandle straightEdges, GWHandle usedEdges,

@@ -36,9 +36,9 @@ typedef enum StraightEdgeMode_enum {
  * degrees: the ends of a line of 100 pixels are then typically 0.2 pixel off, and 0.01 with
  * OVRA_FIT_STRONGEST_EDGES. */
 typedef struct StraightEdgeOptions {
-  uint32_t lineCount; /* at most; 0 searches nothing */
-  uint32_t mode;      /* StraightEdgeMode_enum */
-  double minScore, maxScore;
+  uint32_t lineCount;             /* at most; 0 searches nothing */
+  uint32_t mode;                  /* StraightEdgeMode_enum */
+  double minScore, maxScore;      /* 1000 as the most leaves no edge out */
   double orientation, angleRange; /* the angle expected, and by how much a line may miss it */
   double angleTolerance; /* between the angles that voting and projection try; from 0.001 */
   uint32_t stepSize;     /* pixels between the search lines */
