@@ -34,28 +34,28 @@ KERNEL_INLINE size_t CountLineInliers(const LineModel& line, const Columns& poin
 }
 
 // Lines through random pairs of points, each with the inliers that it has. It meets all points only
-// if it does well in a window of them. Results depend on the percentages.
+// if it does well in a window of them, or as well as the best line so far does in all: where most
+// points are strays, no line does well. Results depend on the percentages.
 class Trials {
  public:
   struct Trial {
     LineModel line;
-    size_t inliers;  // of all points, or else of the window
-    bool hasMetAll;
-    size_t start;  // of the window
+    size_t inliers;  // of all points, or else fewer than the best line has
+    size_t start;    // of the window
   };
 
   KERNEL_INLINE Trials(const Columns& points, double radius, const RandomPositions& random)
       : points_(points), radius_(radius), random_(random) {}
 
-  KERNEL_INLINE Trial Next() {
+  KERNEL_INLINE Trial Next(size_t mostInliers) {
     // Many at once take three quarters of the time, but clean points need only one.
     if (next_ == drawn_) Draw(drawn_ == 0 ? 1 : kMost);
     const size_t i = next_++, start = start_[i];
     const LineModel line{{x_[i], y_[i]}, {normalX_[i], normalY_[i]}};
     size_t inliers = CountLineInliers(line, points_, start, start + window_, radius_);
-    const bool hasMetAll = inliers >= promising_;
-    if (hasMetAll) inliers = CountLineInliers(line, points_, 0, points_.size(), radius_);
-    return {line, inliers, hasMetAll, start};
+    if (inliers >= promising_ || inliers * points_.size() >= mostInliers * window_)
+      inliers = CountLineInliers(line, points_, 0, points_.size(), radius_);
+    return {line, inliers, start};
   }
 
  private:
@@ -160,11 +160,11 @@ KERNEL Consensus FindConsensus(const Columns& points, const RandomPositions& ran
   for (size_t trial = 0; trial < mostTrials && best.count < count; ++trial) {
     const double share = double(best.count) / double(count);
     if (best.count >= target && double(trial) * share * share >= kSure) break;
-    const auto [line, inliers, hasMetAll, windowStart] = trials.Next();
+    const auto [line, inliers, windowStart] = trials.Next(best.count);
     start = windowStart;
     if (inliers <= best.count) continue;
     best = {line, inliers};
-    const bool isPair = hasMetAll && inliers == 2;  // a line through it again is the same
+    const bool isPair = inliers == 2;  // a line through it again is the same
     if (!isPair) GatherInliers(best, points, radius);
   }
   if (best.count >= target) best.start = start;

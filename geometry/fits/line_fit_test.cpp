@@ -81,24 +81,26 @@ TEST(LineFit, NeighboursMovedAsideDoNotTiltIt) {
   }
 }
 
-TEST(LineFit, FindsALineThroughAThirdOfThePoints) {
+TEST(LineFit, FindsALineAmongStrays) {
   constexpr int kSets = 200;
-  std::mt19937 random(1);
-  const auto upTo = [&](double end) { return end * (random() / 4294967296.0); };
-  int found = 0;
-  for (int set = 0; set < kSets; ++set) {
-    const double angle = upTo(std::numbers::pi);
-    const PointDouble middle{200, 200}, half{150 * std::cos(angle), 150 * std::sin(angle)};
-    Points points;
-    for (int i = 0; i < 36; ++i)
-      points.push_back(
-          ToFloat(i % 3 ? PointDouble{upTo(400), upTo(400)} : middle + (upTo(2) - 1) * half));
-    LineFit fit;
-    ASSERT_EQ(FitLineImpl(points, kDefaultLineFitOptions, fit), kSuccess);
-    found += std::abs(ValueAt(fit.equation, middle + half)) < 3 &&
-             std::abs(ValueAt(fit.equation, middle - half)) < 3;
+  for (const auto& [count, oneIn] : {std::pair{36, 3}, {60, 5}}) {
+    std::mt19937 random(1);
+    const auto upTo = [&](double end) { return end * (random() / 4294967296.0); };
+    int found = 0;
+    for (int set = 0; set < kSets; ++set) {
+      const double angle = upTo(std::numbers::pi);
+      const PointDouble middle{200, 200}, half{150 * std::cos(angle), 150 * std::sin(angle)};
+      Points points;
+      for (int i = 0; i < count; ++i)
+        points.push_back(
+            ToFloat(i % oneIn ? PointDouble{upTo(400), upTo(400)} : middle + (upTo(2) - 1) * half));
+      LineFit fit;
+      ASSERT_EQ(FitLineImpl(points, kDefaultLineFitOptions, fit), kSuccess);
+      found += std::abs(ValueAt(fit.equation, middle + half)) < 3 &&
+               std::abs(ValueAt(fit.equation, middle - half)) < 3;
+    }
+    EXPECT_GT(found, 0.95 * kSets) << "one in " << oneIn;
   }
-  EXPECT_GT(found, 0.95 * kSets);
 }
 
 TEST(LineFit, DropsTheWorstPointsWithinTheBudget) {
