@@ -26,7 +26,9 @@ typedef enum RoundingMode_enum {
   OVRA_ROUND_TRUNCATE = 1 /* toward zero */
 } RoundingMode_enum;
 
-/* first + second. The sources may come in either order: the destination has the richer type. */
+/* first + second. The sources may come in either order: the destination has the richer type. A sum
+ * keeps the bit depth, though it may need one bit more. Set it anew by ovraSetBitDepth, or a cast
+ * to 8 bits makes all that is beyond it white. */
 OVRA_API int ovraAdd(GRImage_struct* destination, const GRImage_struct* first,
                      const GRImage_struct* second);
 OVRA_API int ovraAddConstant(GRImage_struct* destination, const GRImage_struct* source,

@@ -120,8 +120,10 @@ OVRA_API ContourSplineFit_struct* ovraContourFitSpline(GRImage_struct* contourIm
 
 /* 1 / radius at each point, from the points half a kernel before and after it; negative for a turn
  * counter-clockwise, but positive in real-world units whose y axis runs up. The kernel is odd and
- * at least 3; noise calls for 21 or more. It is 0 within half a kernel of either end, also of a
- * closed contour, and where those two points coincide. */
+ * at least 3; noise calls for 21 or more. Small arcs read too strong, about by the square of
+ * kernel / (4 * radius): with a kernel of 21, radii of 10, 15, 20 and 25 pixels read as 7, 13, 18.6
+ * and 24. The curvature is 0 within half a kernel of either end, also of a closed contour, and
+ * where those two points coincide. */
 OVRA_API ContourCurvature_struct* ovraContourComputeCurvature(GRImage_struct* contourImage,
                                                               uint32_t kernelSize);
 /* The stretches whose curvature lies in one of the ranges. With none the result is NULL, and

@@ -3,6 +3,8 @@
  * The image is sampled about a pixel apart along `width` parallel lines, the lines are combined
  * into one profile, and each extremum of the profile's derivative that is strong enough is an edge.
  * A sharp step is as strong as it is high; a blurred one is weaker, unless the kernel spans it.
+ * The two edges of a line or a gap below 4 pixels push each other apart: at a blur of 1 pixel, a
+ * width of 3 reads as 3.3, 2 as 2.9 and 1 as 2.6.
  * Between two steps of one slope that are three pixels apart (levels 40, 80, 80, 95, 135), the dip
  * of the derivative is an edge of the other polarity, also where only that one is wanted: there the
  * sign of `profile` tells it from a real one. All types but complex are searched: RGB by the mean
