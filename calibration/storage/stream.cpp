@@ -250,14 +250,10 @@ void CompleteLoadedLens(CalibrationData& data) {
 }
 
 bool ShowTheSame(const CorrectionTable& a, const CorrectionTable& b) {
-  const auto agreeAt = [&](PointDouble pixel) {
-    constexpr double kRounding = 1e-6;  // of a corrected pixel
-    const PointDouble apart =
-        ScalePointByMapping(a.mapping, pixel) - ScalePointByMapping(b.mapping, pixel);
-    return PointLength(apart) < kRounding * b.mapping.scale.x;
-  };
-  return a.columns == b.columns && a.rows == b.rows && agreeAt({0, 0}) &&
-         agreeAt(PixelCentre({a.columns, a.rows}));
+  const double step = a.mapping.scale.x, rounding = 1e-6 * step;
+  return a.columns == b.columns && a.rows == b.rows &&
+         PointLength(a.mapping.origin - b.mapping.origin) < rounding &&
+         std::abs(step - b.mapping.scale.x) * a.columns < rounding;
 }
 
 // Whether an earlier release built the table. Regions and nominal places in corrected images rest

@@ -174,7 +174,9 @@ OVRA_API PointConversionReport* ovraTransformRealWorldToPixel(const GRImage_stru
  *
  * A lens from a file of an earlier release corrects to the same places as there. What it bends
  * further out than the corners is then missing, which a lens learnt anew shows: with a pincushion
- * of 5 percent up to 3 of 240 rows at the top and at the bottom. */
+ * of 5 percent up to 3 of 240 rows at the top and at the bottom. Not every file tells its release:
+ * with a `roi`, or once axes or set-up change, places can then differ by up to 3 pixels of 480
+ * rows. */
 OVRA_API int ovraCorrectCalibratedImage(GRImage_struct* destination, const GRImage_struct* source,
                                         PixelValue fill, uint32_t interpolation,
                                         const ROI_struct* roi);
