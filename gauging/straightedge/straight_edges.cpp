@@ -89,7 +89,7 @@ Status StraightEdgeImpl(const GRImage_struct* image, const ROI_struct* roi,
       // Divided last: otherwise the full score is a hair above the range of some depths.
       scaled.options.minScore = search.options.minScore * range / kFullScore;
       scaled.options.maxScore = search.options.maxScore * range / kFullScore;
-      // It is also what edges beyond the range are reported with.
+      // Edges beyond the range are reported with the full score, too.
       if (search.options.maxScore >= kFullScore) scaled.options.maxScore = INFINITY;
     }
     if (search.options.mode >= OVRA_PROJECT_FIRST)

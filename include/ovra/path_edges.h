@@ -122,9 +122,9 @@ typedef struct LineGaugeTransform2 {
  * for a line that misses the image. With a transform, which may be NULL, the line is first carried
  * from the reference system to whole pixels of the measurement system. Unlike everywhere else, the
  * angles of these systems count clockwise on the screen: negate both angles of systems that come
- * from ovra/find.h. One line of whole pixels is read, so a width can be 0.3 pixel off, and one
- * below 4 pixels up to 3, where the edge tools of the second generation, which interpolate and
- * average, do better. */
+ * from ovra/find.h. One line of whole pixels is read, so a width can be 0.3 pixel off, one of 2 or
+ * 3 pixels by 3, and one of a single pixel by 6. The edge tools of the second generation, which
+ * interpolate and average, do better. */
 OVRA_API int ovraLineGaugeTool(const GRImage_struct* image, Point_struct start, Point_struct end,
                                uint32_t mode, const EdgeOptions_v1* options,
                                const LineGaugeTransform* transform, float* length);
