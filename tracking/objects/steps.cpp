@@ -116,7 +116,9 @@ std::optional<KalmanState> MeasuredState(const ExtendedSearch& search, const Kal
   return state;
 }
 
-// Moves the record to what was found. Its next window is the box around its rectangle.
+// Moves the record to what was found. Its next window is the smallest round the object's centre
+// that holds the rectangle where it was measured: in a part of two colours the one that stands out
+// from the ground lies beside that centre, and a tighter window cuts off more of it in every frame.
 Sighting Follow(const ExtendedSearch& search, int score, const RectangleLimits& limits,
                 ExtendedTrackedObjectRecord& object) {
   object.score = score;
@@ -127,11 +129,13 @@ Sighting Follow(const ExtendedSearch& search, int score, const RectangleLimits& 
         LimitedRectangle(RectangleOfMoments(*search.moments), object.rectangle, limits);
   }
   const std::array corners = CornersOf(object.rectangle, search.centre);
-  const auto extent = [&](auto axis) {
+  const auto extent = [&](auto axis, double offset) {
     const auto [low, high] = std::ranges::minmax(corners, {}, axis);
-    return high.*axis - low.*axis;
+    const int distance = int(std::abs(offset));  // rounded, as an offset is half a pixel longer
+    return high.*axis - low.*axis + 2 * distance;
   };
-  object.windowWidth = extent(&Point_struct::x), object.windowHeight = extent(&Point_struct::y);
+  object.windowWidth = extent(&Point_struct::x, object.offset.x);
+  object.windowHeight = extent(&Point_struct::y, object.offset.y);
   return {score, search.centre, object.rectangle.angle, corners};
 }
 

@@ -80,6 +80,19 @@ TEST_P(BothTrackers, LieOnThePieceWhateverItsSize) {
   }
 }
 
+// As a head above a shirt.
+TEST_P(BothTrackers, FollowAPartOfTwoColours) {
+  const auto frame = [](int left) {
+    return GeneratedImage<PixelU8>(200, 140, [&](int x, int y) {
+      const bool inside = x >= left && x < left + 38 && y >= 30 && y < 110;
+      return !inside ? 200 : y < 46 ? 120 : 50;
+    });
+  };
+  ASSERT_EQ(tracker.Add(frame(20), {30, 20, 80, 38, 0}), kSuccess);
+  for (int left = 24; left < 140; left += 4)
+    EXPECT_LE(Miss(tracker.Step(frame(left))[0], {left + 18.5, 69.5}), 2) << left;
+}
+
 TEST(ObjectTracking, ExtendedTrackerFollowsTurnGrowthAndAJerkThroughLevel) {
   TestTracker tracker(kExtended);
   FilmEllipse ellipse{{100, 80}, 70, 26, 5};

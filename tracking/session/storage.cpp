@@ -48,6 +48,7 @@ void CheckCommon(const TrackedObjectRecord& object, int bins, const TrackingSess
   Expect(model.object.size() == size && model.background.size() == size);
   const auto [x, y] = object.position;
   Expect(x >= 0 && x <= data.width - 1.0 && y >= 0 && y <= data.height - 1.0);
+  Expect(std::abs(object.offset.x) <= data.width && std::abs(object.offset.y) <= data.height);
   Expect(IsSize(object.windowWidth, kSmallestObject / 2, data) &&
          IsSize(object.windowHeight, kSmallestObject / 2, data) && IsShape(object.state.shape));
 }
