@@ -1,3 +1,4 @@
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -66,6 +67,17 @@ class CalibratedContext final : public ParticleMeasurementContext {
     PointDouble first = ParticleMeasurementContext::FirstPixel();
     view_.PixelToRealWorld({&first, 1});
     return first;
+  }
+
+  PointDouble LineSpacing() const override {
+    const PixelRun& run = runs()[runs().size() / 2];
+    const PointDouble corner =
+        PixelCentre({run.begin + run.length() / 2, run.y}) - PointDouble{0.5, 0.5};
+    std::array corners = {corner, corner + PointDouble{1, 0}, corner + PointDouble{0, 1}};
+    view_.PixelToRealWorld(corners);
+    const PointDouble right = corners[1] - corners[0], down = corners[2] - corners[0];
+    const double area = std::abs(Cross(right, down));
+    return {area / PointLength(down), area / PointLength(right)};
   }
 
  private:

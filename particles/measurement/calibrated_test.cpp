@@ -44,9 +44,10 @@ TEST(CalibratedParticles, APlateWithAHoleHasItsTrueSizeInEitherDirection) {
     const ScaledCalibration calibration(0.5, yStep);
     Calibrate(plate, calibration);
     EXPECT_THAT(
-        Calibrated(plate, {35, 36, 38, 20, 22, 16, 17, 39, 4, 2, 3, 41, 42}),
-        Pointwise(DoubleNear(1e-9), std::vector<double>{110, 10, 120, 52, std::hypot(20, 6), 20, 6,
-                                                        300, 1004.75, 1005, 5 * yStep, 1, 32}));
+        Calibrated(plate, {35, 36, 38, 20, 22, 16, 17, 39, 4, 2, 3, 41, 42, 30, 31}),
+        Pointwise(DoubleNear(1e-9),
+                  std::vector<double>{110, 10, 120, 52, std::hypot(20, 6), 20, 6, 300, 1004.75,
+                                      1005, 5 * yStep, 1, 32, 27.5 * 0.5, 17.6 * 0.25}));
   }
 }
 

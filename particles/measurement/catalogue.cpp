@@ -14,6 +14,9 @@ double RootOrZero(double value) { return value > 0 ? std::sqrt(value) : 0; }
 double Ratio(Sides sides) { return sides.x / sides.y; }
 double Area(Particle& p) { return p.extent().area; }
 
+// Runs are strips as wide as the spacing of their lines.
+double MeanRun(Particle& p, double count, double spacing) { return Area(p) / (count * spacing); }
+
 Sides Box(Particle& p) {
   const Particle::Extent& extent = p.extent();
   return {extent.right - extent.left, extent.bottom - extent.top};
@@ -86,8 +89,10 @@ double ComputeMeasurement(ParticleMeasurementContext& p, uint32_t id) {
     case OVRA_PARTICLE_RECT_SHORT_SIDE:         return Rectangle(p).y;
     case OVRA_PARTICLE_RECT_DIAGONAL:           return PointLength(Rectangle(p));
     case OVRA_PARTICLE_FERET_RECT_SHORT_SIDE:   return p.hull().area / p.feret().length;
-    case OVRA_PARTICLE_MEAN_HORIZONTAL_RUN:     return Area(p) / double(p.runs().size());
-    case OVRA_PARTICLE_MEAN_VERTICAL_RUN:       return Area(p) / double(p.verticalSegments());
+    case OVRA_PARTICLE_MEAN_HORIZONTAL_RUN:
+      return MeanRun(p, double(p.runs().size()), p.LineSpacing().y);
+    case OVRA_PARTICLE_MEAN_VERTICAL_RUN:
+      return MeanRun(p, double(p.verticalSegments()), p.LineSpacing().x);
     case OVRA_PARTICLE_AREA_BY_PERIMETER:       return Area(p) / p.perimeter();
     case OVRA_PARTICLE_DISC_DIAMETER:           return 2 * std::sqrt(Area(p) / pi);
     case OVRA_PARTICLE_AREA:                    return Area(p);

@@ -60,6 +60,8 @@ class ParticleMeasurementContext {
     return Once(imageArea_, [&] { return ComputeImageArea(); });
   }
   virtual PointDouble FirstPixel() const { return PixelCentre({runs_[0].begin, runs_[0].y}); }
+  // Between neighbouring columns and between rows, in the particle's middle.
+  virtual PointDouble LineSpacing() const { return {1, 1}; }
   // False once a corner of the particle's boundaries was met where the calibration does not hold.
   bool calibrationValid() const { return calibrationValid_; }
 
