@@ -175,6 +175,18 @@ TEST(ContourDistances, StopAtTheEndsOfTheMaster) {
   EXPECT_EQ(records.front().measured.x, 45);
   EXPECT_EQ(records.back().measured.x, 139);
   EXPECT_EQ(records[22].length, 3);
+
+  const auto arc = [](double radius, double from, double to) {
+    std::vector<PointDouble> points;
+    for (; from < to; ++from) points.push_back(radius * ScreenDirection(from));
+    return points;
+  };
+  for (const double start : {0, 100, 285, 350}) {  // the master lacks 270 to 360 degrees
+    const auto ring = MeasureContourDistances(arc(60, 0, 270), arc(70, start, start + 360), 0);
+    EXPECT_GT(ring.size(), 250u) << start;
+    EXPECT_LT(std::ranges::max(ring, {}, &LineSegment::length).length, 13) << start;
+  }
+
   const std::vector<PointDouble> spike{{0, 0}, {1, 9}, {4, 2}};
   EXPECT_EQ(SmoothContourPoints(spike, 3)[1], (PointDouble{2, 1}));
 }

@@ -2,6 +2,7 @@
 
 #include <cfloat>
 
+#include "geometricmatching/curves/model_curve.h"
 #include "geometry/solvers/directions.h"
 #include "platform/kernels/numbers.h"
 #include "platform/services/runtime/status.h"
@@ -112,6 +113,12 @@ void CollapseEndRun(auto& records) {
     records.pop_back();
 }
 
+// At the end of the reference, the measured point that lies nearest to it stays.
+void TidyEnd(std::vector<PointCorrespondence>& pairs, Points measured, Points reference) {
+  CollapseEndRun(pairs);
+  if (pairs.size() >= 2) SlideTowards(pairs.back(), pairs.end()[-2].measured, measured, reference);
+}
+
 // The reference between two partners, the shorter way round.
 class ReferenceStretch {
  public:
@@ -176,6 +183,13 @@ void MeasureStretch(Points reference, Points target, const PointCorrespondence& 
   }
 }
 
+// A closed contour need not end where it began, as an edge may have a small gap there.
+bool IsOpen(Points contour) {
+  constexpr double kWidestGap = 20;  // in steps from point to point, whatever their unit
+  const double step = PolylineLength(contour) / double(contour.size());
+  return PointLength(contour.back() - contour.front()) > kWidestGap * step;
+}
+
 }  // namespace
 
 std::vector<PointCorrespondence> MatchContourPoints(Points measured, Points reference,
@@ -193,8 +207,7 @@ std::vector<PointCorrespondence> MatchContourPoints(Points measured, Points refe
     if (pairs.size() == 1) SlideTowards(pairs[0], i, measured, reference);
     pairs.push_back({i, partner.index, partner.distance});
   }
-  CollapseEndRun(pairs);
-  if (pairs.size() >= 2) SlideTowards(pairs.back(), pairs.end()[-2].measured, measured, reference);
+  TidyEnd(pairs, measured, reference);
   return pairs;
 }
 
@@ -219,11 +232,20 @@ std::vector<LineSegment> MeasureContourDistances(Points reference, Points target
   if (smoothingKernel != 0)
     return MeasureContourDistances(SmoothContourPoints(reference, smoothingKernel), target, 0);
   ThrowUnless(!reference.empty() && !target.empty(), kInternalError);
-  const std::vector<PointCorrespondence> pairs =
-      MatchContourPoints(target, reference, /*ratio=*/0.1);
+  std::vector<PointCorrespondence> pairs = MatchContourPoints(target, reference, /*ratio=*/0.1);
+  // From one end of an open reference to the other there is nothing to measure to.
+  const auto isGap = [&, isOpen = IsOpen(reference)](size_t i) {
+    return isOpen &&
+           ReferenceStretch(reference, pairs[i - 1].reference, pairs[i].reference).wraps();
+  };
+  while (pairs.size() > 2 && isGap(pairs.size() - 1)) {
+    pairs.pop_back();
+    TidyEnd(pairs, target, reference);
+  }
   std::vector<LineSegment> records;
-  for (size_t i = 1; i < pairs.size(); ++i)
-    MeasureStretch(reference, target, pairs[i - 1], pairs[i], records);
+  for (size_t i = 1; i < pairs.size(); ++i) {
+    if (!isGap(i)) MeasureStretch(reference, target, pairs[i - 1], pairs[i], records);
+  }
   records.push_back(
       SegmentBetween(target[pairs.back().measured], reference[pairs.back().reference]));
   CollapseEndRun(records);
