@@ -6,7 +6,9 @@
 
 OVRA_BEGIN
 
-/* Integers count pixels; the calibrated area and the perimeters are in calibrated units. */
+/* Integers count pixels; the calibrated area and the perimeters are in calibrated units. A
+ * perimeter depends on which way the part leans: bars turned counter-clockwise by 60 or 150 degrees
+ * read 9 % short, and by 30 or 120 degrees 4 % long. That of ovraMeasureParticle is within 4 %. */
 typedef struct ComplexParticleReport_struct {
   int32_t area; /* without holes */
   float calibratedArea, perimeter;
