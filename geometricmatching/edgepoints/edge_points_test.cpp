@@ -670,6 +670,15 @@ TEST(EdgePoints, VotesInAWindowAgreeWithThePlainRule) {
   }
 }
 
+// 0 unless the point lies in the image, before the last row and column.
+double BilinearOrZero(GreyPlane pixels, PointDouble at) {
+  if (!(at.x >= 0 && at.y >= 0 && at.x < pixels.width - 1 && at.y < pixels.height - 1)) return 0;
+  const int x = int(at.x), y = int(at.y);
+  const auto along = [&](const uint8_t* p) { return p[0] + (at.x - x) * (p[1] - p[0]); };
+  const double upper = along(&pixels(x, y));
+  return upper + (at.y - y) * (along(&pixels(x, y + 1)) - upper);
+}
+
 TEST(GeometricMatches, CorrelateWithWhatTheImageShowsAndZerosBeyond) {
   const TestImage scene = BracketScene(90, 70, {{{45, 35}, 20, 0.4}}, 9);
   const GreyPlane pixels = PixelsOf<PixelU8>(scene);

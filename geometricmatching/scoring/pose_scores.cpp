@@ -128,7 +128,8 @@ KERNEL double SumOfProducts(const float* a, const float* b, size_t count) {
 
 constexpr size_t kSamplesOfABlock = 128;
 
-// What BilinearOrZero gives for each point of a block, cut to a whole grey level.
+// The bilinear values at a block of points, cut to whole grey levels. Those of the last row and
+// column and beyond are 0.
 KERNEL void SampleGreys(GreyPlane image, const PointDouble* points, size_t count, float* greys) {
   if (image.width < 2 || image.height < 2) {
     std::fill_n(greys, count, 0.f);

@@ -15,16 +15,6 @@ inline bool SearchesCorrectedImage(const ImageCalibrationView& view) {
 // Makes the mean 0 and, unless all are equal, the sum of the squares 1.
 void NormalizeSamples(std::span<float> samples);
 
-// 0 unless the point lies in the image, before the last row and column.
-template <class T>
-double BilinearOrZero(Plane<const T> pixels, PointDouble at) {
-  if (!(at.x >= 0 && at.y >= 0 && at.x < pixels.width - 1 && at.y < pixels.height - 1)) return 0;
-  const int x = int(at.x), y = int(at.y);
-  const auto along = [&](const T* p) { return p[0] + (at.x - x) * (p[1] - p[0]); };
-  const double upper = along(&pixels(x, y));
-  return upper + (at.y - y) * (along(&pixels(x, y + 1)) - upper);
-}
-
 struct TemplateSamples {
   std::vector<Point_struct> points;
   std::vector<float> values;  // normalised

@@ -14,6 +14,10 @@ OVRA_BEGIN
  * Each pixel is the mean of (template - image)^2 over a square of windowSize, 1 to 4096, mirrored
  * at the edges. An even size reaches further right and down. Pixels that the template masks differ
  * by 0. If the template has weights s, a pixel is multiplied by 1 - (s - min s) / max s.
+ *
+ * The search region hides nothing, and beyond the image its edge goes on. So ground that reaches
+ * there shows no defect, but a part that the edge cuts off does where it is not seen.
+ *
  * ovraMatchPattern4, which needs its option 200 for this, first takes each side's mean off, so a
  * change of brightness does not show; one of contrast does.
  *

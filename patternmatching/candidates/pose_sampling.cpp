@@ -21,7 +21,7 @@ struct Placement {
         bilinear(sampler.bilinear) {
     const auto justBelow = [](int limit) { return std::nextafter(limit, kBottom<double>); };
     const RectBounds window = sampler.window.value_or(RectBounds{});
-    const auto from = [](int limit) { return limit > 0 ? limit : std::nextafter(-1.0, 0.0); };
+    const auto from = [](int limit) { return limit != 0 ? limit : std::nextafter(-1.0, 0.0); };
     first = {from(window.left), from(window.top)};
     last = {justBelow(sampler.window ? window.right : sampler.image->width),
             justBelow(sampler.window ? window.bottom : sampler.image->height)};

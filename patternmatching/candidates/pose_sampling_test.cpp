@@ -25,7 +25,8 @@ TEST(PoseSampler, ValuesAtTheEdges) {
                         {"truncated toward zero", {0.5, 1}, -3, -4},
                         {"NaN is outside", {NAN, 0}, 0, 0},
                         {"a window has whole pixels", {2.7, 1.7}, 60, 60, RectBounds{1, 0, 3, 2}},
-                        {"and ends before them", {0.9, 0}, 0, 0, RectBounds{1, 0, 3, 2}}}) {
+                        {"and ends before them", {0.9, 0}, 0, 0, RectBounds{1, 0, 3, 2}},
+                        {"or the edge goes on", {-1e9, 1}, -3, -3, PoseSampler::kEverywhere}}) {
     for (const bool bilinear : {true, false}) {
       const Point_struct origin[] = {{0, 0}};
       float sample;

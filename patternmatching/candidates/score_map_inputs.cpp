@@ -7,7 +7,7 @@ namespace PatternMatching {
 
 void KeepScoreMapInputs(const GRImage_struct* image, ScoreMapTemplate model,
                         std::span<const Candidate> matches,
-                        FunctionRef<void(const Candidate&, float*)> sample, Point_struct origin) {
+                        FunctionRef<void(const Candidate&, float*)> sample) {
   std::vector<float>& samples = model.samples;
   PatternSearchInputs inputs;
   inputs.templateWidth = model.size.width;
@@ -22,7 +22,7 @@ void KeepScoreMapInputs(const GRImage_struct* image, ScoreMapTemplate model,
   for (const Candidate& match : matches) {
     sample(match, samples.data());
     NormalizeSamplesF32(samples, std::exchange(centred, centred + samples.size()));
-    inputs.matchPositions.push_back({match.x + float(origin.x), match.y + float(origin.y)});
+    inputs.matchPositions.push_back({match.x, match.y});
     inputs.matchAngles.push_back(match.angle);
   }
   const Status attached = StatusOf([&] { AttachScoreMapCalculator(image, std::move(inputs)); });

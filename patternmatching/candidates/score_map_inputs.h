@@ -13,12 +13,10 @@ struct ScoreMapTemplate {
   std::vector<float> samples;
 };
 
-// sample(match, out) writes the image's values at the template's samples. The positions of the
-// matches count from `origin`. The matches hold without it, so of the failures to attach only a
-// lack of memory counts.
+// sample(match, out) writes the image's values at the template's samples. The matches hold without
+// it, so of the failures to attach only a lack of memory counts.
 void KeepScoreMapInputs(const GRImage_struct* image, ScoreMapTemplate model,
                         std::span<const Candidate> matches,
-                        FunctionRef<void(const Candidate&, float*)> sample,
-                        Point_struct origin = {});
+                        FunctionRef<void(const Candidate&, float*)> sample);
 
 }  // namespace PatternMatching

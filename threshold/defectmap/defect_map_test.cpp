@@ -7,6 +7,8 @@
 #include "ovra/defect_map.h"
 #include "testing/checks.h"
 #include "testing/owned.h"
+#include "testing/patterns.h"
+#include "testing/regions.h"
 #include "threshold/defectmap/score_map.h"
 
 namespace {
@@ -49,6 +51,39 @@ TEST(DefectMap, ShowsABlotAndNothingOnAPerfectMatch) {
                            return 1600 * overlap(x - 11) * overlap(y - 7) / 25;
                          })));
   EXPECT_TRUE(SamePixels(spare, Drawn({"7"})));
+}
+
+// After each of the searches, the corners of the turned template lie beyond the image or the
+// region.
+TEST(DefectMap, ShowsNothingWhereOnlyGroundIsOutOfSight) {
+  const TestImage pattern = PartTemplate(70, 64);
+  LearnPattern4Results results;
+  const RotationAngleRange circle{0, 360};
+  ASSERT_TRUE(
+      ovraLearnPattern6(pattern, nullptr, nullptr, OVRA_LEARN_ALL, &circle, nullptr, 0, &results));
+  ASSERT_TRUE(ovraLearnGeometricPattern3(pattern, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  const auto strongest = [&](int algorithm, double x, const ROI_struct* roi) {
+    const TestImage tray = TrayOfParts(200, 160, {{x, 80, 40}}), map(OVRA_IMAGE_FLOAT);
+    if (algorithm == 0) {
+      const GeometricMatchOptions_struct options{1, 1, nullptr, 0, 100, 100, 0, 0, 1, 700};
+      const AdvancedSetupDataOption_struct keepMap{28, 1};
+      uint64_t count;
+      Owned(ovraMatchGeometricPattern5(tray, pattern, &options, &keepMap, 1, roi, &count));
+    } else {
+      FindPattern(tray, pattern,
+                  {uint32_t(algorithm), 1, 700, {circle}, roi, {{1, 1}, {103, 1}, {200, 1}}});
+    }
+    GRImage_struct* maps = map;
+    EXPECT_EQ(Outcome(ovraCalculateDefectMap(tray, 5, &maps, 1)), kSuccess);
+    return std::ranges::max(AllPixels<PixelFloat32>(map));
+  };
+  for (const int algorithm : {0, 1, 2, 3}) {
+    const float usual = strongest(algorithm, 100, nullptr);
+    EXPECT_LT(strongest(algorithm, 37, nullptr), 3 * usual) << algorithm;
+    EXPECT_LT(strongest(algorithm, 100, RegionOf({{OVRA_CONTOUR_RECT, {62, 42, 138, 118}}})),
+              3 * usual)
+        << algorithm;
+  }
 }
 
 TEST(DefectMap, OfACalibratedImageLiesWhereItsMatchDoes) {

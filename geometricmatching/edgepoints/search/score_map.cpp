@@ -7,6 +7,21 @@
 namespace GeometricMatching::GHT {
 namespace {
 
+// Beyond the image its edge goes on: that the template's ground reaches there is no defect.
+template <class T>
+double BilinearOrEdge(Plane<const T> pixels, PointDouble at) {
+  const int lastColumn = pixels.width - 1, lastRow = pixels.height - 1;
+  const double x = Limited<double>(at.x, 0, lastColumn), y = Limited<double>(at.y, 0, lastRow);
+  const int left = int(x), right = std::min(left + 1, lastColumn);
+  const auto along = [&](int row) {
+    const T first = pixels(left, row);
+    return first + (x - left) * (pixels(right, row) - first);
+  };
+  const int top = int(y);
+  const double upper = along(top);
+  return upper + (y - top) * (along(std::min(top + 1, lastRow)) - upper);
+}
+
 // The pixels under the template, row by row and normalised.
 void AppendPatch(const GRImage_struct* image, TemplateSize size, const Placement& place,
                  std::vector<float>& samples) {
@@ -15,11 +30,8 @@ void AppendPatch(const GRImage_struct* image, TemplateSize size, const Placement
     const auto pixels = PixelsOf<P>(image);
     for (int v = 0; v < size.height; ++v) {
       for (int u = 0; u < size.width; ++u) {
-        const PointDouble at = place(PixelCentre({u - size.width / 2, v - size.height / 2}));
-        const Point_struct pixel{Limited(Saturate<int>(at.x), 0, pixels.width - 1),
-                                 Limited(Saturate<int>(at.y), 0, pixels.height - 1)};
-        samples.push_back(float(PixelCentre(pixel) == at ? pixels(pixel.x, pixel.y)
-                                                         : BilinearOrZero(pixels, at)));
+        const Point_struct point{u - size.width / 2, v - size.height / 2};
+        samples.push_back(float(BilinearOrEdge(pixels, place(PixelCentre(point)))));
       }
     }
   });

@@ -52,6 +52,9 @@ class TemplateView {
     const Pose pose{match.x, match.y, match.angle * kDecimalRadiansPerDegree};
     sampler_.SampleAlongRuns(pose, runs_, samples);
   }
+  // For a defect map: that the template's ground reaches beyond the region or the image is no
+  // defect.
+  void LookEverywhere() { sampler_.window = PoseSampler::kEverywhere; }
 
  private:
   const GRImage_struct* source_;
@@ -168,7 +171,7 @@ void FinishMatches(Candidates& candidates, const SearchLevel& level,
   const MatchContext4& context = search.context;
   std::erase_if(candidates, [&](const Candidate& c) { return !level.area.Admits(c.x, c.y); });
 
-  std::unique_ptr<const TemplateView> view;
+  std::unique_ptr<TemplateView> view;
   if (context.rescore > 0 || context.keepScoreMap || context.tolerateOutliers) {
     view = std::make_unique<TemplateView>(level);
     if (search.usesGradients()) {
@@ -182,6 +185,7 @@ void FinishMatches(Candidates& candidates, const SearchLevel& level,
   std::erase_if(candidates, [=](const Candidate& candidate) { return candidate.score < least; });
   candidates.resize(std::min<size_t>(candidates.size(), search.requested));
   if (!context.keepScoreMap) return;
+  view->LookEverywhere();
   const LearntTemplate& learnt = search.learnt;
   KeepScoreMapInputs(
       search.image,

@@ -71,47 +71,45 @@ float SamplingScale(const GRImage_struct* templateImage) {
   return std::ldexp(1.f, std::max((depth != 0 ? depth : whole) - 8, 0));
 }
 
-// `scale` is the template's SamplingScale.
-void KeepMatchedPixels(const GRImage_struct* image, const Candidates& matches,
-                       const SampledSearch& search, const Descriptors& parts, Point_struct origin,
-                       float scale) {
+// `pixels` is the image in 8 bits, and `scale` the template's SamplingScale. That the template's
+// ground reaches beyond the window or the image is no defect.
+void KeepMatchedPixels(const GRImage_struct* image, const GRImage_struct* pixels,
+                       const Candidates& matches, const SampledSearch& search,
+                       const Descriptors& parts, float scale) {
   const PatternTemplate2& learnt = search.learnt;
   const PointDouble centre = learnt.centre();
   SamplePoints grid;
   for (int y = 0; y < learnt.height; ++y) {
     for (int x = 0; x < learnt.width; ++x) grid.push_back({x, y});
   }
-  const auto sample = [&](const GRImage_struct* pixels, Pose pose, float* samples) {
-    PoseSampler{pixels, centre}.SampleAtPoints(pose, grid, samples);
+  const auto sample = [&](const GRImage_struct* from, Pose pose, float* samples) {
+    PoseSampler{from, centre, /*bilinear=*/true, PoseSampler::kEverywhere}.SampleAtPoints(
+        pose, grid, samples);
     for (float& value : std::span(samples, grid.size())) value *= scale;
   };
   const auto sampleMatch = [&](const Candidate& match, float* samples) {
-    sample(search.window, {match.x, match.y, match.angle * kDecimalRadiansPerDegree}, samples);
+    sample(pixels, {match.x, match.y, match.angle * kDecimalRadiansPerDegree}, samples);
   };
   ScoreMapTemplate model{{learnt.width, learnt.height},
                          parts.recordCompanion,
                          parts.recordMask,
                          std::vector<float>(grid.size())};
   sample(search.templateImage, {centre.x, centre.y}, model.samples.data());
-  KeepScoreMapInputs(image, std::move(model), matches, sampleMatch, origin);
+  KeepScoreMapInputs(image, std::move(model), matches, sampleMatch);
 }
 
 std::vector<PatternMatchRecord> ReportSampledMatches(const Candidates& candidates,
                                                      const GRImage_struct* templateImage,
-                                                     const PatternTemplate2& learnt,
-                                                     Point_struct origin) {
+                                                     const PatternTemplate2& learnt) {
   const bool inHalfPixels = PMParameters::HasExclusivePreset(templateImage);
-  const auto place = [=](float inWindow, int start) {
-    const float at = inWindow + float(start);
-    return inHalfPixels ? std::round(2 * at) / 2 + 0.5f : at;
-  };
+  const auto place = [=](float at) { return inHalfPixels ? std::round(2 * at) / 2 + 0.5f : at; };
   PointFloat offset = learnt.reference;
   if (!learnt.referenceIsFromCentre)
     offset = {offset.x - float(learnt.width) / 2, offset.y - float(learnt.height) / 2};
   std::vector<PatternMatchRecord> matches;
   for (Candidate candidate : candidates) {
-    candidate.x = place(candidate.x, origin.x);
-    candidate.y = place(candidate.y, origin.y);
+    candidate.x = place(candidate.x);
+    candidate.y = place(candidate.y);
     matches.push_back(ReportMatch(candidate, learnt.width, learnt.height));
     ApplyMatchOffset(matches.back(), offset, /*degrees=*/0);
   }
@@ -146,7 +144,6 @@ std::vector<PatternMatchRecord> RunMatchPattern2Search(const GRImage_struct* ima
   if (IsEmpty(bounds)) return {};
 
   const Rect_struct rect = RectOf(bounds);
-  const Point_struct origin{rect.left, rect.top};
   const RotatedRectangularRegion region(area.rotated.value_or(RotatedRect{}), &rect);
   std::optional<AutoGRImage> copy;
   const SampledSearch search{.window = WindowOf(pixels, bounds, copy),
@@ -159,10 +156,11 @@ std::vector<PatternMatchRecord> RunMatchPattern2Search(const GRImage_struct* ima
   Candidates found = search.turns() ? MatchRotationInvariant2(search, leastScore)
                                     : MatchShiftInvariant2(search, leastScore);
   found.resize(std::min(found.size(), search.requested));
+  for (Candidate& match : found) match.x += float(rect.left), match.y += float(rect.top);
 
   if (setup.keepsScoreMap && !found.empty())
-    KeepMatchedPixels(image, found, search, parts, origin, SamplingScale(templateImage));
-  return ReportSampledMatches(found, templateImage, learnt, origin);
+    KeepMatchedPixels(image, pixels, found, search, parts, SamplingScale(templateImage));
+  return ReportSampledMatches(found, templateImage, learnt);
 }
 
 std::vector<PatternMatchRecord> RefineMatchesImpl(const GRImage_struct* image,
@@ -173,7 +171,7 @@ std::vector<PatternMatchRecord> RefineMatchesImpl(const GRImage_struct* image,
   if (!HasSearch(*learnt, setup.mode)) return {};
   const SampledSearch search{pixels, nullptr, *learnt, setup};
   RunNewtonPass(matches, search.Refinement(/*scores=*/true), search.SubpixelSteps());
-  return ReportSampledMatches(matches, templateImage, *learnt, {0, 0});
+  return ReportSampledMatches(matches, templateImage, *learnt);
 }
 
 }  // namespace PatternMatching
