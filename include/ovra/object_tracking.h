@@ -64,12 +64,11 @@ OVRA_API int ovraObjectTrackingEMeanShiftOptions(ObjectTrackingRefnum* session, 
 /* Learns an object from the region's first contour: a plain or rotated rectangle or a polygon of
  * four corners, at least 10 pixels wide and high. Draw it tight, or the ground is followed: round
  * an object of 49 x 29 pixels, 8 more on each side did mean shift no harm and 20 lost it, but
- * extended mean shift strayed from 4 on; give that 2 or 3 less. If the object turns, draw it for
- * extended mean shift round its main colour alone: from parts with another colour on one fifth it
- * strayed by over 12 pixels in 17 of 40 films, and in none when that fifth was left out. One of a
- * single colour that its surroundings share is refused as lost. The first object fixes the size of
- * the frames. Indexes count from 0 in the order of adding, and close up when an object is deleted.
- */
+ * extended mean shift strayed from 4 on; give that 2 or 3 less. If a part of two colours turns,
+ * give extended mean shift its main colour alone: with the other on a fifth of the part it strayed
+ * by over 12 pixels in 17 of 40 films, and in none when that fifth was left out. One of a single
+ * colour that its surroundings share is refused as lost. The first object fixes the size of the
+ * frames. Indexes count from 0 in the order of adding, and close up when an object is deleted. */
 OVRA_API int ovraObjectTrackingAddObject(ObjectTrackingRefnum* session, const GRImage_struct* frame,
                                          const ROI_struct* roi, const char* label);
 OVRA_API int ovraObjectTrackingDeleteObject(ObjectTrackingRefnum* session, int32_t index);

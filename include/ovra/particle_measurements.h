@@ -45,7 +45,7 @@ typedef enum ParticleMeasurement_enum {
   OVRA_PARTICLE_RECT_SHORT_SIDE = 27,
   OVRA_PARTICLE_RECT_DIAGONAL = 28,
   OVRA_PARTICLE_FERET_RECT_SHORT_SIDE = 29, /* H / D */
-  OVRA_PARTICLE_MEAN_HORIZONTAL_RUN = 30,   /* 1 % off where the scale halves across the image */
+  OVRA_PARTICLE_MEAN_HORIZONTAL_RUN = 30,   /* within 2 % where a tilt halves the scale */
   OVRA_PARTICLE_MEAN_VERTICAL_RUN = 31,
   OVRA_PARTICLE_AREA_BY_PERIMETER = 32,
   OVRA_PARTICLE_DISC_DIAMETER = 33, /* of the disc with the same A */
