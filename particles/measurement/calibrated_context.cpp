@@ -1,4 +1,3 @@
-#include <array>
 #include <cmath>
 #include <utility>
 
@@ -69,15 +68,22 @@ class CalibratedContext final : public ParticleMeasurementContext {
     return first;
   }
 
-  PointDouble LineSpacing() const override {
-    const PixelRun& run = runs()[runs().size() / 2];
-    const PointDouble corner =
-        PixelCentre({run.begin + run.length() / 2, run.y}) - PointDouble{0.5, 0.5};
-    std::array corners = {corner, corner + PointDouble{1, 0}, corner + PointDouble{0, 1}};
-    view_.PixelToRealWorld(corners);
-    const PointDouble right = corners[1] - corners[0], down = corners[2] - corners[0];
-    const double area = std::abs(Cross(right, down));
-    return {area / PointLength(down), area / PointLength(right)};
+  // Down the columns, all pixels of a run along a row count as high as in its middle.
+  PointDouble SummedRunLengths() override {
+    std::vector<PointDouble> ends;
+    for (const PixelRun& run : runs()) {
+      const double left = run.begin - 0.5, right = run.end - 0.5, middle = (left + right) / 2;
+      const double y = run.y;
+      ends.insert(ends.end(), {{left, y}, {right, y}, {middle, y - 0.5}, {middle, y + 0.5}});
+    }
+    view_.PixelToRealWorld(ends);
+    PointDouble sum{};
+    for (const PointDouble* end = ends.data(); const PixelRun& run : runs()) {
+      sum.x += PointLength(end[1] - end[0]);
+      sum.y += run.length() * PointLength(end[3] - end[2]);
+      end += 4;
+    }
+    return sum;
   }
 
  private:

@@ -80,6 +80,19 @@ TEST(CalibratedParticles, LearntCalibrationsGivePositiveAreasWhereverTheyEnd) {
   }
 }
 
+TEST(CalibratedParticles, MeanRunsAreLengthsUnderATilt) {
+  const auto width = [](int y) { return y < 80 ? 10 : 80; };
+  const TestImage boot = GeneratedImage<PixelU8>(
+      100, 100, [&](int x, int y) { return y >= 30 && y < 90 && x >= 10 && x < 10 + width(y); });
+  const auto scale = [](float y) { return 45 / (y - 10); };
+  LearnFromPoints(boot, OVRA_CALIBRATION_PERSPECTIVE, [&](float x, float y) {
+    return PointFloat{x * scale(y), 45 * scale(y)};
+  });
+  double length = 0;
+  for (int y = 30; y < 90; ++y) length += width(y) * scale(float(y));
+  EXPECT_NEAR(Calibrated(boot, {OVRA_PARTICLE_MEAN_HORIZONTAL_RUN})[0], length / 60, 1e-2);
+}
+
 TEST(CalibratedParticles, ALevelShapeDoesNotRoundToHalfATurn) {
   const TestImage arc = GeneratedImage<PixelU8>(
       105, 270, [](int x, int y) { return std::abs(std::hypot(x - 90, y - 230) - 30) < 5; });

@@ -14,9 +14,6 @@ double RootOrZero(double value) { return value > 0 ? std::sqrt(value) : 0; }
 double Ratio(Sides sides) { return sides.x / sides.y; }
 double Area(Particle& p) { return p.extent().area; }
 
-// Runs are strips as wide as the spacing of their lines.
-double MeanRun(Particle& p, double count, double spacing) { return Area(p) / (count * spacing); }
-
 Sides Box(Particle& p) {
   const Particle::Extent& extent = p.extent();
   return {extent.right - extent.left, extent.bottom - extent.top};
@@ -90,9 +87,9 @@ double ComputeMeasurement(ParticleMeasurementContext& p, uint32_t id) {
     case OVRA_PARTICLE_RECT_DIAGONAL:           return PointLength(Rectangle(p));
     case OVRA_PARTICLE_FERET_RECT_SHORT_SIDE:   return p.hull().area / p.feret().length;
     case OVRA_PARTICLE_MEAN_HORIZONTAL_RUN:
-      return MeanRun(p, double(p.runs().size()), p.LineSpacing().y);
+      return p.SummedRunLengths().x / double(p.runs().size());
     case OVRA_PARTICLE_MEAN_VERTICAL_RUN:
-      return MeanRun(p, double(p.verticalSegments()), p.LineSpacing().x);
+      return p.SummedRunLengths().y / double(p.verticalSegments());
     case OVRA_PARTICLE_AREA_BY_PERIMETER:       return Area(p) / p.perimeter();
     case OVRA_PARTICLE_DISC_DIAMETER:           return 2 * std::sqrt(Area(p) / pi);
     case OVRA_PARTICLE_AREA:                    return Area(p);

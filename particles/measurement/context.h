@@ -60,8 +60,11 @@ class ParticleMeasurementContext {
     return Once(imageArea_, [&] { return ComputeImageArea(); });
   }
   virtual PointDouble FirstPixel() const { return PixelCentre({runs_[0].begin, runs_[0].y}); }
-  // Between neighbouring columns and between rows, in the particle's middle.
-  virtual PointDouble LineSpacing() const { return {1, 1}; }
+  // Of all runs along the rows, and of all down the columns.
+  virtual PointDouble SummedRunLengths() {
+    const double pixels = extent().area;
+    return {pixels, pixels};
+  }
   // False once a corner of the particle's boundaries was met where the calibration does not hold.
   bool calibrationValid() const { return calibrationValid_; }
 
