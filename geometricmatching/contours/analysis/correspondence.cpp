@@ -183,7 +183,7 @@ void MeasureStretch(Points reference, Points target, const PointCorrespondence& 
   }
 }
 
-// A closed contour need not end where it began, as an edge may have a small gap there.
+// A closed contour need not end where it began: by default, extraction closes gaps of 15 pixels.
 bool IsOpen(Points contour) {
   constexpr double kWidestGap = 20;  // in steps from point to point, whatever their unit
   const double step = PolylineLength(contour) / double(contour.size());
