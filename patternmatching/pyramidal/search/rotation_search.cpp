@@ -115,14 +115,16 @@ int DetailedLevel(const Search& search) {
 void TurnBestPlaces(Candidates& candidates, const SearchLevel& level) {
   constexpr int kReach = 4, kStep = 2 * kReach + 1, kAnglesPerPlace = 2;
   constexpr double kNearlyAsGood = 0.9;
+  // Of the minimum score: a good match can score this little at a wrong angle. A lower share costs
+  // searches in vain more time.
+  constexpr double kShareAtWrongAngle = 0.63;
   const Search& search = level.search;
   const double apart =
       std::min(search.learnt.width, search.learnt.height) / 4.0 / (1 << level.index);
   Candidates places = candidates;
   RemoveCloseMatches(places, apart * apart, search.requested);
-  const double possible = (search.context.tolerateOutliers ? 0.7 : 1) * search.minimumScore / 1000;
-  std::erase_if(places,
-                [=](const Candidate& place) { return place.score < kNearlyAsGood * possible; });
+  const double least = kShareAtWrongAngle * search.minimumScore / 1000;
+  std::erase_if(places, [=](const Candidate& place) { return place.score < least; });
   if (places.empty()) return;
 
   Candidates turned;
