@@ -80,6 +80,19 @@ TEST(ColourPatterns, TheBottomRightWindowIsScanned) {
   EXPECT_EQ(found[0].score, 1000);
 }
 
+// The colours lead to windows that lie far off, between two badges.
+TEST(ColourPatterns, BadgesSideBySideAreAllFound) {
+  const TestImage pattern = Learnt({1, 0, 80, 0, nullptr, 0});
+  for (int shift = 0; shift < 30; shift += 3) {
+    std::vector<PartPose> badges;
+    for (int i = 0; i < 6; ++i)
+      badges.push_back({40.0 + shift + 82 * (i % 3), 40.0 + shift + 82 * (i / 3), 0});
+    EXPECT_TRUE(
+        AreAt(Find(ColourTray(274, 192, badges), pattern, 1, 0, /*strategy=*/4), badges, 0.5))
+        << shift;
+  }
+}
+
 TEST(ColourPatterns, ACutOfAPatchworkLeadsBackToItsPlace) {
   const auto clothAt = [](int x, int y) {
     const int patch = (x / 23 + 3 * (y / 23)) % 7;

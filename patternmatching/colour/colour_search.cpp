@@ -168,13 +168,13 @@ class ColourMatcher {
   // Where the shape of the part under a window is sought, with a margin around it. A window of the
   // central square first grows to about the template's longer side.
   RectBounds SurroundingsOf(Point_struct corner, const ColorFeatureBlock& block) const {
-    // By strategy, as shares of the width and height.
-    constexpr double kMargins[kStrategies] = {0.25, 0.35, 0.25, 0.3, 0.3};
+    // Of the width and height. Between two parts, the colours can lead to a window half a part off.
+    constexpr double kMargin = 0.6;
     // One of these is 0: the square is as long as the template's shorter side.
     const int growth = block.corner.x != 0 ? block.corner.x : block.corner.y;
     const int left = corner.x - growth, width = block.width + 2 * growth;
     const int top = corner.y - growth, height = block.height + 2 * growth;
-    const double dx = kMargins[setup_.strategy] * width, dy = kMargins[setup_.strategy] * height;
+    const double dx = kMargin * width, dy = kMargin * height;
     return Intersection(
         {int(left - dx), int(top - dy), int(left + width + dx + 0.5), int(top + height + dy + 0.5)},
         Region());
