@@ -10,6 +10,7 @@
  *   overlap: that placed them all.
  * - parts of which more than a fifth is hidden: of 200 hexagons that lacked 20 to 35 percent 150
  *   were found, and by edge points (ovra/geometric_match.h) 197.
+ * - rows of like pads: of 360 rows of eight, 290 pixels long, 70 were missed, and by edge points 3.
  * - texture and dense clutter: of 250 turned cuts of photographs 105 were found right, 113 with a
  *   `searchFeatureCount` and a `requiredFeatureCount` of 25, and by ovraMatchPattern4 all.
  * - parts whose turn shows in a small detail alone. Holes of less than 12 pixels are not looked at,
@@ -35,9 +36,12 @@
  * - The subpixel flag raises the refinement of a pose from 3 iterations to `refinementIterations`.
  * - A match's corners are the template's points (0, 0), (width, 0), (width, height), (0, height).
  * - A part that looks the same in several turns is reported in any of them that the ranges admit.
- * - Contrast may be reversed. The score tells how near the edges that were found lie, and
- *   `occlusion` how many were not found. In dense clutter wrong poses pass 800: look at
- *   `correlationScore` too, or take edge points.
+ * - Contrast may be reversed, so bright and dark do not tell the turn: plates with a white and a
+ *   black dot came half a turn off in half of all poses, at a score of 1000. Edge points tell them
+ *   apart.
+ * - The score tells how near the edges that were found lie, and `occlusion` how many were not
+ *   found. In dense clutter wrong poses pass 800: look at `correlationScore` too, or take edge
+ *   points.
  * - A fine grating, whose stripes make half a million pairs of parallel lines, ends a search as out
  *   of memory; learning and the feature lists keep the first 130000 or so. */
 #pragma once
@@ -127,9 +131,12 @@ OVRA_API QBX_FeatureData* ovraGetGeometricTemplateFeatureInfo(const GRImage_stru
  * for ellipses gets circles too: look at `type`. NULL with a count of 0 is no failure when there
  * are none. The curves decide: straight ones have none, and one with a clear corner has all that
  * are asked for. Corners, and what is made of lines, need a curve of at least 60 points, so give a
- * polygon points along its sides. To find rectangles, take ovraDetectRectangles
- * (ovra/shape_detection.h): of 3000 plain ones it missed 4, and 70 gave no rectangle here. Hundreds
- * of scattered points, whose lines all cross, end as out of memory. */
+ * polygon points along its sides. Of the corners the first are the true ones: after its own four, a
+ * rectangle often lists four to eight blunt pieces of them. To find rectangles, take
+ * ovraDetectRectangles (ovra/shape_detection.h): of 3000 plain ones it missed 4, and 70 gave no
+ * rectangle here. Arcs have the right centre and radius, but end early: on discs with a flat often
+ * by 15 degrees, and in one of ten by 38 or more. ovraContourFitCircle tells the ends. Hundreds of
+ * scattered points, whose lines all cross, end as out of memory. */
 OVRA_API QBX_FeatureData* ovraGetGeometricFeaturesFromCurves(const ExtractedCurve_struct* curves,
                                                              uint32_t curveCount,
                                                              const int32_t* types,
