@@ -497,6 +497,16 @@ TEST(OutOfMemory, NoFontIsLookedForWithoutMemory) {
   EXPECT_EQ(Outcome(draw()), kSuccess);
 }
 
+TEST(OutOfMemory, TheNextCallGetsWhatReleasedImagesHaveLeft) {
+  for (int i = 0; i < 2; ++i) TestImage(OVRA_IMAGE_U8, 6000, 6000);
+  const ScopedAddressLimit tight;
+  const auto call = [] {
+    return StatusOf([] { std::make_unique_for_overwrite<char[]>(size_t{30} << 20); });
+  };
+  EXPECT_EQ(call(), kOutOfMemory);
+  EXPECT_EQ(call(), kSuccess);
+}
+
 TEST(OutOfMemory, WhatIsHalfWrittenIsFinishedInSpareMemory) {
   std::vector<CallerResult<void>> taken;
   taken.reserve(100000);

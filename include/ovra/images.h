@@ -13,7 +13,9 @@ OVRA_API GRImage_struct* ovraCreateImage(uint32_t type, int border);
 
 /* Releases an image, or anything else that a function of this library has handed out, once. It
  * waits for other threads' calls on an image. NULL is allowed. An image that was released lately
- * is refused; any other foreign or released pointer is as harmful as it is to free(). */
+ * is refused; any other foreign or released pointer is as harmful as it is to free(). The memory of
+ * released images, usually up to some 256 MiB, stays with the process for the next ones: a
+ * container needs room for it. */
 OVRA_API int ovraDispose(void* object);
 
 /* Gives the ring buffer that an acquisition session has lent out back to the driver. */

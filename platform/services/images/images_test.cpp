@@ -1,5 +1,8 @@
 #include "platform/services/images/images.h"
 
+#include <malloc.h>
+#include <sys/resource.h>
+
 #include <thread>
 
 #include "platform/services/images/image_list.h"
@@ -144,16 +147,43 @@ TEST(Images, LargeCopiesAreWhole) {
   EXPECT_TRUE(SamePixels(copy, TestImage(OVRA_IMAGE_U16, 1400, 1400)));
 }
 
-TEST(Images, ALargeOneHasNothingOfThoseBeforeIt) {
-  constexpr int kSide = 2100;
-  RandomImage<PixelU8>(kSide, kSide);
-  const TestImage image(OVRA_IMAGE_U8, kSide, kSide), copy(OVRA_IMAGE_U8, 0, 0, 2);
-  EXPECT_EQ(std::ranges::count(AllPixels<PixelU8>(image), 0), kSide * kSide);
-  RandomImage<PixelU8>(kSide, kSide);
-  ASSERT_EQ(CopyImagePixels(image, copy), kSuccess);
-  const TestImage whole = PixelsAndBorder(copy);
-  EXPECT_EQ(std::ranges::count(AllPixels<PixelU8>(whole), 0), whole->width * whole->height);
+TEST(Images, ANewOneHasNothingOfThoseBeforeIt) {
+  for (const int side : {9, 200, 1000, 2100}) {
+    for (int round = 0; round < 2; ++round) RandomImage<PixelU8>(side, side);
+    const TestImage image(OVRA_IMAGE_U8, side, side), copy(OVRA_IMAGE_U8, 0, 0, 2);
+    EXPECT_EQ(std::ranges::count(AllPixels<PixelU8>(image), 0), side * side);
+    RandomImage<PixelU8>(side, side);
+    ASSERT_EQ(CopyImagePixels(image, copy), kSuccess);
+    const TestImage whole = PixelsAndBorder(copy);
+    EXPECT_EQ(std::ranges::count(AllPixels<PixelU8>(whole), 0), whole->width * whole->height);
+  }
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST(Images, TheMemoryOfReleasedOnesServesTheNext) {
+  // As at the start of a process: malloc has yet to see how much is freed and needed again.
+  mallopt(M_MMAP_THRESHOLD, 128 << 10);
+  mallopt(M_TRIM_THRESHOLD, 128 << 10);
+  const auto newPages = [] {
+    rusage usage;
+    getrusage(RUSAGE_THREAD, &usage);
+    return usage.ru_minflt;
+  };
+  for (const auto& [side, count] : {std::pair(200, 300), {320, 5}, {1100, 3}}) {
+    int64_t before = 0;
+    for (int round = 0; round < 4; ++round) {
+      before = newPages();
+      std::vector<TestImage> images;
+      for (int i = 0; i < count; ++i) {
+        images.emplace_back(OVRA_IMAGE_U8, side - i % 9, side);
+        ASSERT_EQ(ClearImage(images.back()), kSuccess);
+      }
+    }
+    const int pages = count * side * side / 4096;
+    EXPECT_LT(newPages() - before, pages / 10) << count << " of " << side;
+  }
+}
+#endif
 
 TEST(Images, SwapExchangesAllButTheName) {
   const TestImage a = Drawn({"12"}), b(OVRA_IMAGE_U16, 1, 1, 4);

@@ -2,9 +2,8 @@
 
 #include <sys/mman.h>
 
-#include <cstdlib>
-
 #include "platform/services/runtime/kept_blocks.h"
+#include "platform/services/runtime/memory.h"
 #include "platform/services/runtime/status.h"
 
 namespace {
@@ -50,11 +49,16 @@ PixelLayout PixelLayout::Of(int pixelBytes, int width, int height, int border) {
 
 PixelBuffer::PixelBuffer(size_t bytes) {
   if (bytes == 0) return;
-  void* block = IsMapped(bytes) ? TakeKeptMapping(MappedBytes(bytes)) : nullptr;
+  if (!IsMapped(bytes)) {
+    void* block;
+    ThrowIfError(AllocateMemory(&block, bytes + kRowAlignment));
+    block_ = {block, Release{bytes, /*usedBytes=*/bytes}};
+    return;
+  }
+  void* block = TakeKeptMapping(MappedBytes(bytes));
   const size_t usedBytes = block ? bytes : 0;
   while (!block) {
-    block = IsMapped(bytes) ? MapZeroPages(MappedBytes(bytes))
-                            : std::calloc(bytes + AlignmentFor(bytes), 1);
+    block = MapZeroPages(MappedBytes(bytes));
     ThrowUnless(block || FreeKeptBlocks(), kOutOfMemory);
   }
   block_ = {block, Release{bytes, usedBytes}};
@@ -69,6 +73,6 @@ void PixelBuffer::Release::operator()(void* block) const {
   if (IsMapped(capacity)) {
     ReleaseMapping(block, MappedBytes(capacity));
   } else {
-    std::free(block);
+    (void)DisposeMemory(block);
   }
 }

@@ -27,7 +27,7 @@ class PixelBuffer {
 
   std::byte* data() const;
   size_t capacity() const { return block_ ? block_.get_deleter().capacity : 0; }
-  // What lies behind these is 0. At first none is used, or all in memory that an image has left.
+  // What lies behind these is 0. At first all count as used, unless they are new from the system.
   size_t usedBytes() const { return block_ ? block_.get_deleter().usedBytes : 0; }
   void NoteUse(size_t bytes) {
     size_t& used = block_.get_deleter().usedBytes;

@@ -11,7 +11,6 @@
 #include <span>
 #include <utility>
 
-#include "platform/services/runtime/address_map.h"
 #include "platform/services/runtime/memory.h"
 
 namespace {
@@ -23,8 +22,9 @@ constexpr bool kKeepsBlocks = false;
 constexpr bool kKeepsBlocks = true;
 #endif
 
-// malloc holds on to smaller blocks by itself.
-constexpr size_t kSmallest = size_t{128} << 10, kTooLarge = size_t{32} << 20;
+// malloc gives also small blocks back to the system once a few of them are free in a row. Below
+// this size that costs little.
+constexpr size_t kSmallest = size_t{16} << 10, kTooLarge = size_t{32} << 20;
 constexpr size_t kMostBytes = size_t{128} << 20;
 
 // Sizes come in eight steps from one power of two to the next.
@@ -40,13 +40,17 @@ bool MayBeKept(size_t bytes) { return kKeepsBlocks && bytes >= kSmallest && byte
 
 class KeptBlocks {
  public:
+  // Where sizes vary, far fewer blocks wait if one of up to half as much again will do.
   void* Take(size_t bytes) {
     const std::lock_guard lock(mutex_);
-    Size& size = sizes_[SizeIndex(bytes)];
-    if (size.count == 0) return nullptr;
-    void* const block = size.blocks[--size.count];
-    bytes_ -= malloc_usable_size(block);
-    return block;
+    const size_t first = SizeIndex(bytes), end = std::min(first + kSteps / 2, sizes_.size());
+    for (Size& size : std::span(sizes_).subspan(first, end - first)) {
+      if (size.count == 0) continue;
+      void* const block = size.blocks[--size.count];
+      bytes_ -= malloc_usable_size(block);
+      return block;
+    }
+    return nullptr;
   }
 
   bool Keep(void* block, size_t capacity) {
@@ -71,9 +75,9 @@ class KeptBlocks {
 
  private:
   struct Size {
-    std::array<void*, 64> blocks;  // a few for each thread that may run a call
     size_t count = 0;
     bool isKnown = false;
+    std::array<void*, 1024> blocks{};  // an inspection may hold hundreds of images at once
   };
 
   bool FreeAllLocked() {
@@ -132,9 +136,13 @@ class KeptMappings {
   }
 
   std::mutex mutex_;
-  std::array<Mapping, 32> mappings_;  // from the oldest on
+  std::array<Mapping, 32> mappings_{};  // from the oldest on
   size_t count_ = 0, bytes_ = 0;
 };
+
+// Usable in constructors and destructors of static objects, and no page of them is touched early.
+constinit KeptBlocks keptBlocks;
+constinit KeptMappings keptMappings;
 
 }  // namespace
 
@@ -144,25 +152,23 @@ size_t RoundedForKeeping(size_t bytes) {
   return (bytes + step - 1) / step * step;
 }
 
-void* TakeKeptBlock(size_t bytes) {
-  return MayBeKept(bytes) ? Immortal<KeptBlocks>().Take(bytes) : nullptr;
-}
+void* TakeKeptBlock(size_t bytes) { return MayBeKept(bytes) ? keptBlocks.Take(bytes) : nullptr; }
 
 bool KeepBlock(void* block) {
   const size_t capacity = malloc_usable_size(block);
-  return MayBeKept(capacity) && Immortal<KeptBlocks>().Keep(block, capacity);
+  return MayBeKept(capacity) && keptBlocks.Keep(block, capacity);
 }
 
-void* TakeKeptMapping(size_t bytes) { return Immortal<KeptMappings>().Take(bytes); }
+void* TakeKeptMapping(size_t bytes) { return keptMappings.Take(bytes); }
 
 void ReleaseMapping(void* first, size_t bytes) {
-  if (kKeepsBlocks && bytes <= kMostBytes) return Immortal<KeptMappings>().Keep(first, bytes);
+  if (kKeepsBlocks && bytes <= kMostBytes) return keptMappings.Keep(first, bytes);
   munmap(first, bytes);
 }
 
 bool FreeKeptBlocks() {
-  const bool hadBlocks = Immortal<KeptBlocks>().FreeAll();
-  return Immortal<KeptMappings>().FreeAll() || hadBlocks;
+  const bool hadBlocks = keptBlocks.FreeAll();
+  return keptMappings.FreeAll() || hadBlocks;
 }
 
 void RunWithSpareMemory(FunctionRef<void()> work, FunctionRef<void()> again) {
