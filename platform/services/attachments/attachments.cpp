@@ -23,6 +23,14 @@ AttachedObjects ClonesFor(GRImage_struct* image, const AttachedObjects& original
   return clones;
 }
 
+// One that does not say counts as stored.
+bool IsStored(const AttachedObject& entry) {
+  uint32_t bytes = 0;
+  const Status status =
+      StatusOf([&] { ThrowIfFailed(entry.object->GetSize(&bytes, VersionMode::kWritten)); });
+  return status != kSuccess || bytes > 0;
+}
+
 }  // namespace
 
 AttachedObject PrepareToAttach(GRImage_struct* image, const GUID& classId,
@@ -163,9 +171,10 @@ void ImageAttachments::ForgetEarlier() {
   earlier_->objects.clear();
 }
 
-void ImageAttachments::Restore() {
+void ImageAttachments::Restore(bool hasPixels) {
   if (original_ == Original::kGone) return;  // given up
   ForgetNotes();
+  if (!hasPixels) NotePixelsWritten();
   if (original_ == Original::kKept) {
     {
       const std::lock_guard lock(mutex_);
@@ -182,16 +191,17 @@ void ImageAttachments::Restore() {
 }
 
 bool ImageAttachments::HadTemplates() const {
-  bool found = false;
+  AttachedObjects learnt;
   const auto look = [&](const AttachedData& data) {
-    found = std::ranges::any_of(data.objects, &AttachedObject::learntFromPixels);
+    std::ranges::copy_if(data.objects, std::back_inserter(learnt),
+                         &AttachedObject::learntFromPixels);
   };
   if (original_ != Original::kKept) {
     Inspect(look);
   } else if (kept_) {  // what is attached now may be a copy of the source's
     look(*kept_);
   }
-  return found;
+  return std::ranges::any_of(learnt, IsStored);
 }
 
 void ImageAttachments::TellObjectsTheirImage() {

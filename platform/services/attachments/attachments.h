@@ -77,8 +77,8 @@ class ImageAttachments {
     original_ = Original::kGone;
   }
   // Before that, if the call ran out of memory: the original comes back, and no mark counts. One
-  // that was given up ends as after a success.
-  void Restore();
+  // that was given up ends as after a success. Without its pixels, what was learnt from them goes.
+  void Restore(bool hasPixels);
 
   // Both run `body` under the mutex, so it must not call back. Inspect leaves the call out unless
   // HasData().
@@ -89,7 +89,8 @@ class ImageAttachments {
   // the overlay needs KeepOriginal.
   void NoteEarlier(const AttachedData& data);
   bool HasData() const { return data_.load(std::memory_order_acquire) != nullptr; }
-  // Whether the original has anything that was learnt from the pixels.
+  // Whether the original has anything that was learnt from the pixels and can be stored. The rest,
+  // such as counted particles, is soon found again.
   bool HadTemplates() const;
 
  private:

@@ -167,6 +167,19 @@ TEST_F(Attachments, ACallWithoutMemoryGivesTheImageBackAsItWas) {
   }
 }
 
+TEST_F(Attachments, WhatIsNeverStoredIsNotWorthACopyOfThePixels) {
+  for (const bool writes : {false, true}) {
+    const TestImage image(OVRA_IMAGE_U8, 4, 3);
+    Unclonable::Attach(image, S_OK);
+    const Status status = RunLocked({Write(image.get())}, [&] {
+      if (writes) ThrowIfError(ClearImage(image));
+      return kOutOfMemory;
+    });
+    EXPECT_EQ(status, kOutOfMemory);
+    EXPECT_EQ(bool(Unclonable::Of(image)), !writes);
+  }
+}
+
 TEST_F(Attachments, AnOriginalThatIsGivenUpTakesItsTemplateAlong) {
   const TestImage image = Loaded();
   const Status status = RunLocked({Write(image.get())}, [&] {

@@ -153,7 +153,7 @@ void ImageObject::GiveUpOriginal() {
 }
 
 void ImageObject::Restore() {
-  attachments.Restore();
+  attachments.Restore(/*hasPixels=*/original.pixels != Original::kGone);
   const ImageInfo& header = original.header;
   if (buffer.capacity() < original.layout.bytes && original.pixels != Original::kKept) {
     // What tells of pixels stays that of the present ones.
