@@ -10,6 +10,7 @@
 #include "operators/pixelwise/mask.h"
 #include "operators/pixelwise/threshold.h"
 #include "operators/statistics/histogram.h"
+#include "operators/statistics/pixel_range.h"
 #include "platform/services/images/pixel_types.h"
 #include "threshold/automatic/histogram_splits.h"
 
@@ -64,7 +65,7 @@ int32_t ThresholdOf16Bits(const HistogramReport& fine, int levelCount, uint32_t 
   return IsWholeLevelBelow(fine, edge, level) ? edge + 1 : edge;
 }
 
-int SignificantBits(const GRImage_struct* image) {
+int RecordedBits(const GRImage_struct* image) {
   ThrowUnless(IsInteger(image->type), kTypeNotSupported);
   if (image->type == OVRA_IMAGE_U8) return 8;
   const uint32_t depth = BitDepthOf(image);
@@ -72,17 +73,28 @@ int SignificantBits(const GRImage_struct* image) {
 }
 
 // An I16 image of n bits may be a camera's, with values up to 2^n - 1, or one of n bits with sign.
-PixelValueRange RangeOfDepth(const GRImage_struct* image) {
-  const int count = 1 << SignificantBits(image);
-  if (image->type != OVRA_IMAGE_I16) return {0, float(count - 1)};
+PixelValueRange RangeOfBits(uint32_t type, int bits) {
+  const int count = 1 << bits;
+  if (type != OVRA_IMAGE_I16) return {0, float(count - 1)};
   return {float(-count / 2), float(std::min(count - 1, INT16_MAX))};
+}
+
+// Sums and differences of frames record the depth of the frames, but have pixels beyond it.
+int UsedBits(const GRImage_struct* image) {
+  const int bits = RecordedBits(image);
+  if (image->type == OVRA_IMAGE_U8 || bits == 16) return bits;
+  const PixelValueRange recorded = RangeOfBits(image->type, bits), used = PixelValueRangeOf(image);
+  return used.minimum < recorded.minimum || used.maximum > recorded.maximum ? 16 : bits;
+}
+
+int LevelCount(uint32_t type, int bits) {
+  return 1 << (type == OVRA_IMAGE_I16 && bits == 15 ? 16 : bits);  // with the sign
 }
 
 }  // namespace
 
 int ThresholdLevelCount(const GRImage_struct* image) {
-  const int bits = SignificantBits(image);
-  return 1 << (image->type == OVRA_IMAGE_I16 && bits == 15 ? 16 : bits);  // with the sign
+  return LevelCount(image->type, UsedBits(image));
 }
 
 Status AutoThresholdImpl(const GRImage_struct* source, const GRImage_struct* mask, uint32_t method,
@@ -90,7 +102,7 @@ Status AutoThresholdImpl(const GRImage_struct* source, const GRImage_struct* mas
   return StatusOf([&] {
     ThrowUnless(source, kNotAnImage);
     ThrowUnless(method <= OVRA_THRESHOLD_MAX_BETWEEN_CLASS_VARIANCE, kBadThresholdMethod);
-    const int levelCount = ThresholdLevelCount(source);
+    const int levelCount = LevelCount(source->type, RecordedBits(source));
     HistogramReport report;
     ThrowIfError(
         ComputeHistogramImpl(source, mask, std::max(levelCount, kCoarseBins), {0, 0}, report));
@@ -117,7 +129,7 @@ Status AutoBThresholdImpl(const GRImage_struct* source, GRImage_struct* destinat
                           uint32_t method, uint32_t objectType, float newValue,
                           PixelValueRange& bounds, const ROI_struct* roi) {
   return StatusOf([&] {
-    const PixelValueRange all = RangeOfDepth(source);
+    const PixelValueRange all = RangeOfBits(source->type, UsedBits(source));
     ThrowUnless(kWidestThresholdBounds.minimum <= bounds.minimum &&
                     bounds.minimum <= bounds.maximum &&
                     bounds.maximum <= kWidestThresholdBounds.maximum,

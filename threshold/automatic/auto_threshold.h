@@ -18,5 +18,5 @@ Status AutoBThresholdImpl(const GRImage_struct* source, GRImage_struct* destinat
 
 inline constexpr PixelValueRange kWidestThresholdBounds{-32768, 65535};
 
-// How many levels the threshold tells apart: 256, or by the bit depth of a 16-bit image.
+// The levels of the type, or of the recorded bit depth if no pixel lies beyond it.
 int ThresholdLevelCount(const GRImage_struct* image);

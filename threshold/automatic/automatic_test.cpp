@@ -193,6 +193,36 @@ TEST(AutoThreshold, ACameraFrameMayUseAllItsBits) {
   }
 }
 
+TEST(AutoThreshold, SumsAndDifferencesGoBeyondTheDepthOfTheirFrames) {
+  struct Case {
+    uint32_t type;
+    int ground, print;
+    float rangeMin, rangeMax;  // NAN: the threshold
+  };
+  for (const Case& c :
+       {Case{OVRA_IMAGE_U16, 1400, 6200, NAN, 65535}, Case{OVRA_IMAGE_I16, 1400, 6200, NAN, 32767},
+        Case{OVRA_IMAGE_I16, 0, -2900, -32768, NAN}}) {
+    ForPixelType<PixelI16, PixelU16>(c.type, [&]<class P>(P) {
+      const auto source = GeneratedImage<P>(
+          64, 48, [&](int x, int y) { return IsPrint(x, y, 64, 48) ? c.print : c.ground; });
+      ASSERT_EQ(SetBitDepth(source, 12), kSuccess);
+      const TestImage result(c.type);
+      const Ranges objects = Binarise(result, source, 4, /*dark=*/c.print < c.ground);
+      EXPECT_EQ(ScorePrint<P>(result).wrongPercent, 0) << c.print;
+      EXPECT_TRUE(std::isnan(c.rangeMin) || objects->rangeMin == c.rangeMin) << c.print;
+      EXPECT_TRUE(std::isnan(c.rangeMax) || objects->rangeMax == c.rangeMax) << c.print;
+
+      HostArray<int16_t> table;
+      HostArray<ThresholdRange_struct> ranges;
+      HostError error;
+      GW_AutoBThreshold(source.ref(), 4, nullptr, table, ranges, &error);
+      ASSERT_EQ(table.elements().size(), 65536u);
+      EXPECT_EQ(table.elements()[uint16_t(c.print)], c.print > c.ground);
+      EXPECT_EQ(table.elements()[c.ground], c.print < c.ground);
+    });
+  }
+}
+
 TEST(AutoThreshold, APlainRegionIsAllObject) {
   ForEachType<PixelU8, PixelI16, PixelU16>([]<class P>(P) {
     const TestImage plain = ImageOf<P>({{100, 100}}), result(P::kType);
