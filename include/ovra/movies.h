@@ -52,9 +52,11 @@ OVRA_API int ovraWriteAVIFrame(const GRImage_struct* image, uint32_t movie, cons
                                uint32_t dataSize);
 /* Frames count from 0 as they are shown, and may be read in any order, though fastest in that one.
  * An empty frame repeats the one before. The image keeps its type, to which the frame is converted,
- * and takes size and bit depth. The last bits of colours that were stored as YUV may depend on the
- * processor. If `data` and `dataSize` are given, `*dataSize` tells the room and then the bytes that
- * the frame had; otherwise, and after a failure, it becomes 0. */
+ * and takes size and bit depth. A 12-bit film in a codec that keeps 8 bits gives a U16 image only 0
+ * to 255, which ovraCast would make black: read it into a U8 image. The last bits of colours that
+ * were stored as YUV may depend on the processor. If `data` and `dataSize` are given, `*dataSize`
+ * tells the room and then the bytes that the frame had; otherwise, and after a failure, it becomes
+ * 0. */
 OVRA_API int ovraReadAVIFrame(GRImage_struct* image, uint32_t movie, uint32_t frame, void* data,
                               uint32_t* dataSize);
 

@@ -31,7 +31,8 @@ typedef struct OpticalFlowStopRule_struct {
 } OpticalFlowStopRule_struct;
 
 /* Horn and Schunck's method. `lambda`, above 0 and in grey levels, weighs the smoothness of the
- * field; 10 with 100 iterations is a good start for U8. A NULL rule runs only two iterations.
+ * field; 10 with 100 iterations is a good start for U8. On faint grain, 22 grey levels either way,
+ * 0.8 pixels then read 0.59: take 1 to 3. A NULL rule runs only two iterations.
  *
  * With `usePrevious` it goes on from the field in the velocity images, and pixels outside the
  * region keep their values; otherwise those are 0. */

@@ -71,8 +71,9 @@ typedef struct ThresholdBounds_struct {
  * Two classes: objects become newValue and all else 0. `method` is an AutoThresholdMethod_enum and
  * `objectType` a ThresholdObjectType_enum. The threshold is kept within `bounds`, if given. With a
  * region only its pixels count, and all others become 0. The result is the one range of the
- * objects, with newValue and useNewValue 0; it ends where the type or the recorded bit depth does,
- * for an I16 image at 2^depth - 1, as cameras fill all bits.
+ * objects, with newValue and useNewValue 0. It ends where the recorded bit depth does, for an I16
+ * image at 2^depth - 1, as cameras fill all bits; but where the type does if any pixel lies beyond
+ * the depth, as in sums and differences of frames, or none is recorded.
  * Without any pixel to count the threshold is 0. The mask is not used.
  *
  * More classes: each pixel becomes the number of its class, from 0 for the darkest, and each
