@@ -23,12 +23,17 @@ AttachedObjects ClonesFor(GRImage_struct* image, const AttachedObjects& original
   return clones;
 }
 
-// One that does not say counts as stored.
+// All that names a kind is stored: to ask a template for its size may take milliseconds. An object
+// that tells neither counts as stored.
 bool IsStored(const AttachedObject& entry) {
-  uint32_t bytes = 0;
-  const Status status =
-      StatusOf([&] { ThrowIfFailed(entry.object->GetSize(&bytes, VersionMode::kWritten)); });
-  return status != kSuccess || bytes > 0;
+  uint32_t kinds = 0, bytes = 0;
+  const Status status = StatusOf([&] {
+    if (const auto object = entry.object.As<IImageExtraInfo2>()) {
+      ThrowIfFailed(object->GetInfoTypes(&kinds));
+    }
+    if (kinds == 0) ThrowIfFailed(entry.object->GetSize(&bytes, VersionMode::kWritten));
+  });
+  return status != kSuccess || kinds != 0 || bytes > 0;
 }
 
 }  // namespace
