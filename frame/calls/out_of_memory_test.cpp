@@ -251,6 +251,7 @@ TEST(OutOfMemory, ACallGivesItsWholeResultOrSaysSoAndChangesNothing) {
     for (int64_t n = 0;; ++n) {
       SCOPED_TRACE(testing::Message() << name << ", allocation " << n);
       const TestImage image = WithTemplate(picture());
+      FreeKeptBlocks();  // or else the largest allocations would not fail
       allocationsLeft = n;
       const double result = run(image);
       if (std::exchange(allocationsLeft, -1) >= 0) break;
@@ -290,7 +291,7 @@ void ExpectFailuresChangeNothing(const char* name, auto make, auto call, auto lo
   for (int64_t n = 0;; ++n) {
     SCOPED_TRACE(testing::Message() << name << ", allocation " << n);
     const auto object = make();
-    FreeKeptBlocks();  // or else the largest allocations would not fail
+    FreeKeptBlocks();
     allocationsLeft = n;
     const int succeeded = call(object.get());
     const bool hadAll = std::exchange(allocationsLeft, -1) >= 0;

@@ -25,7 +25,7 @@ OVRA_API void GW_AutoBThreshold3(const GW_GRImage_struct* source, GW_GRImage_str
  * and `table` the class of each value; negative values of an I16 image take its upper half.
  *
  * Two classes, with bright objects from `threshold` up. The table has 256 int16_t for a U8 image,
- * and otherwise 2^depth, or 65536 if a pixel lies beyond the depth or none is recorded. */
+ * and otherwise 2^depth, or 65536 if no depth is recorded or a pixel lies beyond it. */
 OVRA_API void GW_AutoBThreshold2(const GW_GRImage_struct* image, const GW_GRImage_struct* mask,
                                  uint32_t method, int32_t* threshold, GWHandle table,
                                  GWHandle ranges, GW_Error_struct* error);

@@ -26,7 +26,7 @@ typedef struct ParticleManualThreshold_struct {
 /* The threshold is that of the pixels in the region, but of the whole image when the region is one
  * upright rectangle. At first {0, 0, 0, 255}. A session that is read from a file of an older
  * version with this threshold works it out as for bright particles, until it is written. Train one
- * of an earlier release anew if it uses method 3: as stored it named 72 of 120 parts, then all. */
+ * of an earlier release anew if it uses method 3: that named all of 120 parts instead of 72. */
 typedef struct ParticleAutoThresholdOptions_struct {
   uint32_t method; /* AutoThresholdMethod_enum */
   /* 0: particles reach from the threshold, at least `minimum`, to 255.

@@ -72,8 +72,8 @@ typedef struct ThresholdBounds_struct {
  * `objectType` a ThresholdObjectType_enum. The threshold is kept within `bounds`, if given. With a
  * region only its pixels count, and all others become 0. The result is the one range of the
  * objects, with newValue and useNewValue 0. It ends where the recorded bit depth does, for an I16
- * image at 2^depth - 1, as cameras fill all bits; but where the type does if any pixel lies beyond
- * the depth, as in sums and differences of frames, or none is recorded.
+ * image at 2^depth - 1, as cameras fill all bits. It ends where the type does if no depth is
+ * recorded or a pixel lies beyond it, as in sums and differences of frames.
  * Without any pixel to count the threshold is 0. The mask is not used.
  *
  * More classes: each pixel becomes the number of its class, from 0 for the darkest, and each

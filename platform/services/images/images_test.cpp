@@ -169,7 +169,7 @@ TEST(Images, TheMemoryOfReleasedOnesServesTheNext) {
     getrusage(RUSAGE_THREAD, &usage);
     return usage.ru_minflt;
   };
-  for (const auto& [side, count] : {std::pair(200, 300), {320, 5}, {1100, 3}}) {
+  for (const auto& [side, count] : {std::pair(90, 100), {200, 300}, {320, 5}, {1100, 3}}) {
     int64_t before = 0;
     for (int round = 0; round < 4; ++round) {
       before = newPages();

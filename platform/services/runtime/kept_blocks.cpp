@@ -22,9 +22,8 @@ constexpr bool kKeepsBlocks = false;
 constexpr bool kKeepsBlocks = true;
 #endif
 
-// malloc gives also small blocks back to the system once a few of them are free in a row. Below
-// this size that costs little.
-constexpr size_t kSmallest = size_t{16} << 10, kTooLarge = size_t{32} << 20;
+// From a page on: malloc also gives these back to the system once a few are free in a row.
+constexpr size_t kSmallest = size_t{4} << 10, kTooLarge = size_t{32} << 20;
 constexpr size_t kMostBytes = size_t{128} << 20;
 
 // Sizes come in eight steps from one power of two to the next.

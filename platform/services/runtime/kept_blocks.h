@@ -1,6 +1,6 @@
-// Large blocks that were freed and wait for the next call. From the system they would come back
-// page by page, which costs as much as filling them, and for which all threads of a process wait on
-// each other. They are plain malloc blocks, at most 128 MiB of them together.
+// Blocks of a page or more that were freed and wait for the next call. From the system they would
+// come back page by page, which costs as much as filling them or more, and for which all threads of
+// a process wait on each other. They are plain malloc blocks, at most 128 MiB of them together.
 #pragma once
 
 #include <cstddef>
