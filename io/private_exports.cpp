@@ -53,8 +53,8 @@ extern "C" int Ord_294(const Array1D* points, FittedEllipse2* fit, const FitElli
   return CCall(kPrivateId, {NotNull(points, fit)}, [&] {
     EllipseFit e{};
     TypedArray1D<int32_t> used;
-    ThrowIfError(FitEllipse2Impl(ElementsOf<PointFloat>(points),
-                                 options ? *options : kDefaultEllipseFitOptions, e, &used));
+    ThrowIfError(FitEllipseDispatch(ElementsOf<PointFloat>(points),
+                                    options ? *options : kDefaultEllipseFitOptions, e, &used));
     *fit = {e.centre, e.majorAxis, e.minorAxis,         e.area, e.perimeter, e.error,
             e.valid,  nullptr,     int32_t(used.size())};
     if (usedPoints) std::ranges::copy(used, ResizedElements<int32_t>(usedPoints, used.size()));

@@ -63,7 +63,8 @@ uint32_t FitCircleToSpokeEdges(const Edges& edges, uint32_t pixelRadius,
   options.pixelRadius = RealDistance(pixelRadius, edges[0], edges[edges.size() / 2]);
   CircleFit fit{};
   TypedArray1D<int32_t> kept;
-  const Status status = FitCircle2Impl(RealPointsOf(edges), options, fit, &kept);
+  const Status status =
+      FitCircleCore(RealPointsOf(edges), options, fit, &kept, /*onlyOutliers=*/true);
   if (status != kPointsCollinear) ThrowIfError(status);
   if (status != kSuccess || fit.keptCount == 0) return 0;
 
@@ -85,7 +86,8 @@ uint32_t FitLineToArcEdges(const Edges& edges, uint32_t pixelRadius,
   options.pixelRadius = RealDistance(pixelRadius, edges.front(), edges.back());
   LineFit fit;
   TypedArray1D<int32_t> kept;
-  if (!HasFoundLine(FitLineImpl(RealPointsOf(edges), options, fit, &kept))) return 0;
+  if (!HasFoundLine(FitLineImpl(RealPointsOf(edges), options, fit, &kept, /*onlyOutliers=*/true)))
+    return 0;
 
   AverageKeptEdges(edges, kept, result);
   result.fitError = fit.error;

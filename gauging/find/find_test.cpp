@@ -1,9 +1,12 @@
 #include "gw/find.h"
 
+#include <functional>
+
 #include "gauging/find/find_overlays.h"
 #include "platform/services/attachments/overlays.h"
 #include "testing/calibration_scene.h"
 #include "testing/checks.h"
+#include "testing/contours.h"
 #include "testing/edge_scenes.h"
 
 namespace {
@@ -192,6 +195,74 @@ TEST(FindConcentricEdge, MeasuresARadialEdge) {
                   0.15);
       EXPECT_EQ(found->pointCount, 27u);
     }
+  }
+}
+
+TEST(Find, UnevenEdgesCountWholeAndChipsDoNot) {
+  const AutoROI side = Box(50, 120, 250, 180), part = Box(5, 5, 295, 295);
+  const AutoROI ring = RegionOf({{OVRA_CONTOUR_ANNULUS, {150, 150, 80, 120, 0, 0}}});
+  const FindEdgeOptions down = OptionsOf(OVRA_TOP_TO_BOTTOM);
+  const StraightEdgeOptions fit = FitOptions();
+  using Points = std::vector<PointDouble>;
+  const auto onRim = [](PointFloat centre, double major, double minor, double degrees = 0) {
+    const PointDouble middle = ToDouble(centre), a = major * ScreenDirection(degrees),
+                      b = minor * ScreenDirection(degrees + 90);
+    return Points{middle + a, middle - a, middle + b, middle - b};
+  };
+  struct Tool {
+    const char* name;
+    double ratio;                                 // of the rim's radii; 0 for a straight side
+    int waves;                                    // along all of the edge
+    std::function<Points(GRImage_struct*)> find;  // some points of the shape
+  };
+  const Tool tools[] = {
+      {"straight edge", 0, 1,
+       [&](auto* image) {
+         const auto found = Owned(ovraFindEdge2(image, side, nullptr, nullptr, &down, &fit));
+         return Points{ToDouble(found->straightEdges->start), ToDouble(found->straightEdges->end)};
+       }},
+      {"circular edge", 1, 2,
+       [&](auto* image) {
+         const auto found =
+             Owned(ovraFindCircularEdge2(image, ring, nullptr, nullptr, nullptr, nullptr));
+         return onRim(found->result.center, found->result.radius, found->result.radius);
+       }},
+      {"line of a contour", 0, 1,
+       [&](auto* image) {
+         Extract(image, side, OVRA_CONTOUR_TOP_TO_BOTTOM);
+         const auto found = Owned(ovraContourFitLine(image, 3));
+         return Points{ToDouble(found->segment.start), ToDouble(found->segment.end)};
+       }},
+      {"circle of a contour", 1, 2,
+       [&](auto* image) {
+         Extract(image, part, OVRA_CONTOUR_LEFT_TO_RIGHT);
+         const auto found = Owned(ovraContourFitCircle(image, 3, /*rejectOutliers=*/1));
+         return onRim(found->centre, found->radius, found->radius);
+       }},
+      {"ellipse of a contour", 0.7, 3, [&](auto* image) {
+         Extract(image, part, OVRA_CONTOUR_LEFT_TO_RIGHT);
+         const auto found = Owned(ovraContourFitEllipse(image, 3, /*rejectOutliers=*/1));
+         return onRim(found->centre, found->majorRadius, found->minorRadius, found->orientation);
+       }}};
+  const auto even = [](double) { return 0.0; };
+  const auto chipped = [](double share) { return share > 0.1 && share < 0.25 ? -5.0 : 0; };
+  for (const Tool& tool : tools) {
+    const auto uneven = [&](double share) { return 2.2 * std::cos(kTwoPi * tool.waves * share); };
+    // height(share) is that of the edge after this share of its length.
+    const auto depth = [&](PointDouble p, auto height) {
+      const auto [x, y] = p - PointDouble{150, 150};
+      if (tool.ratio == 0) return y + height(x / 200 + 0.5);
+      const double angle = std::atan2(y, x);
+      return 100 / std::hypot(std::cos(angle), std::sin(angle) / tool.ratio) +
+             height(angle / kTwoPi + 0.5) - std::hypot(x, y);
+    };
+    const auto check = [&](const char* edge, auto height) {
+      const TestImage image = EdgeScene(300, 300, [&](PointDouble p) { return depth(p, height); });
+      for (const PointDouble p : tool.find(image))
+        EXPECT_NEAR(depth(p, even), 0, 0.3) << tool.name << ", " << edge;
+    };
+    check("uneven", uneven);
+    check("chipped", chipped);
   }
 }
 

@@ -38,7 +38,7 @@ FoundLines FitLineThroughRakeEdges(const GRImage_struct* image, const ROI_struct
   for (const EdgeInfo& edge : edges) points.push_back(plane.PointOf(edge));
   LineFit fit;
   TypedArray1D<int32_t> kept;
-  if (!HasFoundLine(FitLineImpl(points, kFitOptions, fit, &kept))) return {};
+  if (!HasFoundLine(FitLineImpl(points, kFitOptions, fit, &kept, /*onlyOutliers=*/true))) return {};
 
   const SearchLine first = plane.FromPixels(rake[0].path);
   const SearchLine last = plane.FromPixels(rake.end()[-1].path);

@@ -34,8 +34,9 @@ std::vector<PointFloat> PointsNear(LineSegment side, const EdgePointIndex& edgeP
 LineSegment RefitSide(LineSegment side, const EdgePointIndex& edgePoints) {
   constexpr LineFitOptions kOptions{.minimumScore = 950, .pixelRadius = 0.75, .maxIterations = 500};
   LineFit fit;
-  if (!HasFoundLine(FitLineImpl(PointsNear(side, edgePoints), kOptions, fit)) || !fit.valid)
-    return side;
+  const Status status = FitLineImpl(PointsNear(side, edgePoints), kOptions, fit,
+                                    /*usedPoints=*/nullptr, /*onlyOutliers=*/true);
+  if (!HasFoundLine(status) || !fit.valid) return side;
   const LineSegment fitted{ToDouble(fit.segment.start), ToDouble(fit.segment.end)};
   return UndirectedDifference(fitted.Angle(), side.Angle()) > kLargestTurn ? side : fitted;
 }

@@ -91,7 +91,7 @@ RefinedCircle FitCircleIterative(PointSet& set, double minimumScore, double pixe
 }
 
 void FitCircleRobust(std::span<const PointFloat> points, const CircleFitOptions& options,
-                     CircleFit& fit, TypedArray1D<int32_t>* usedPoints) {
+                     CircleFit& fit, TypedArray1D<int32_t>* usedPoints, bool onlyOutliers) {
   ThrowUnless(points.size() >= 3, kTooFewPoints);
   ThrowUnless(AreFinitePoints(points), kPointsCollinear);
   const UnitFrame frame(points);
@@ -104,8 +104,9 @@ void FitCircleRobust(std::span<const PointFloat> points, const CircleFitOptions&
   if (!consensus) return;
   LeaveOutChip(set, all, *consensus, search);
 
-  const auto [circle, valid] = FitCircleIterative(
+  auto [circle, valid] = FitCircleIterative(
       set, std::max(options.minimumScore / 1000, kLeastRobustScore), options.pixelRadius);
+  if (onlyOutliers) circle = TakeBackAllButOutliers(circle, set, all, CircleSearch::Fitted);
   Describe(circle, fit);
   if (usedPoints) usedPoints->Assign(set.indices);
   fit.error = FitError(circle, points);
@@ -135,11 +136,12 @@ Status FitCircleAlgebraic(std::span<const PointFloat> points, CircleFitBasicRepo
 }
 
 Status FitCircleCore(std::span<const PointFloat> points, const CircleFitOptions& options,
-                     CircleFit& fit, TypedArray1D<int32_t>* usedPoints) {
+                     CircleFit& fit, TypedArray1D<int32_t>* usedPoints, bool onlyOutliers) {
   fit.valid = false;
   fit.keptCount = 0;
   return StatusOf([&] {
-    if (options.rejectOutliers) return FitCircleRobust(points, options, fit, usedPoints);
+    if (options.rejectOutliers)
+      return FitCircleRobust(points, options, fit, usedPoints, onlyOutliers);
     FitCircleToAllPoints(points, options, fit);
   });
 }

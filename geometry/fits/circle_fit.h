@@ -23,7 +23,7 @@ inline constexpr auto& FitCircleImpl = FitCircleAlgebraic;
 
 // The same with a score, or among outliers; only the latter writes `usedPoints`. When that search
 // finds no circle, it succeeds with the radius 0 at the centroid, keeps no point and leaves the
-// error and `usedPoints` alone.
+// error and `usedPoints` alone. `onlyOutliers` is that of a line.
 Status FitCircleCore(std::span<const PointFloat> points, const CircleFitOptions& options,
-                     CircleFit& fit, TypedArray1D<int32_t>* usedPoints = nullptr);
-inline constexpr auto& FitCircle2Impl = FitCircleCore;
+                     CircleFit& fit, TypedArray1D<int32_t>* usedPoints = nullptr,
+                     bool onlyOutliers = false);

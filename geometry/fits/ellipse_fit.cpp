@@ -94,7 +94,7 @@ RefinedEllipse RefitByWorstPointRemoval(PointSet& set, EllipseModel best, size_t
 }
 
 void FitEllipseRobust(std::span<const PointFloat> points, const FitEllipseOptions& options,
-                      EllipseFit& fit, TypedArray1D<int32_t>* usedPoints) {
+                      EllipseFit& fit, TypedArray1D<int32_t>* usedPoints, bool onlyOutliers) {
   constexpr size_t kSampleSize = EllipseSearch::kSampleSize;
   ThrowUnless(points.size() >= kSampleSize, kTooFewPoints);
   ThrowUnless(AreFinitePoints(points), kNoSolution);
@@ -111,10 +111,11 @@ void FitEllipseRobust(std::span<const PointFloat> points, const FitEllipseOption
 
   const size_t mostFits = std::clamp<size_t>((set.size() - kSampleSize) / 2, 1, trials);
   const double minimumScore = std::max(options.minimumScore / 1000, kLeastRobustScore);
-  const auto [refined, valid] =
+  auto [refined, valid] =
       set.size() == kSampleSize
           ? RefitFivePointConic(set, *consensus)
           : RefitByWorstPointRemoval(set, *consensus, mostFits, minimumScore, radius);
+  if (onlyOutliers) refined = TakeBackAllButOutliers(refined, set, all, EllipseSearch::Fitted);
   const EllipseModel ellipse = refined.Mapped(frame.origin, frame.scale);
   const FittedEllipse geometry = ellipse.Geometry();
   if (usedPoints) usedPoints->Assign(set.indices);
@@ -137,11 +138,12 @@ Status FitEllipseImpl(std::span<const PointFloat> points, FittedEllipse& ellipse
 }
 
 Status FitEllipseDispatch(std::span<const PointFloat> points, const FitEllipseOptions& options,
-                          EllipseFit& fit, TypedArray1D<int32_t>* usedPoints) {
+                          EllipseFit& fit, TypedArray1D<int32_t>* usedPoints, bool onlyOutliers) {
   fit.valid = false;
   fit.keptCount = 0;
   return StatusOf([&] {
-    if (options.rejectOutliers) return FitEllipseRobust(points, options, fit, usedPoints);
+    if (options.rejectOutliers)
+      return FitEllipseRobust(points, options, fit, usedPoints, onlyOutliers);
     fit = FitEllipseToAllPoints(points, options);
   });
 }

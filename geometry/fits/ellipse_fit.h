@@ -22,7 +22,7 @@ Status FitEllipseImpl(std::span<const PointFloat> points, FittedEllipse& ellipse
 
 // The same with a score, or among outliers; only the latter writes `usedPoints`. That search takes
 // 5 points but finds nothing below 17. Finding nothing is a success that keeps no point and leaves
-// the geometry, the error and `usedPoints` alone.
+// the geometry, the error and `usedPoints` alone. `onlyOutliers` is that of a line.
 Status FitEllipseDispatch(std::span<const PointFloat> points, const FitEllipseOptions& options,
-                          EllipseFit& fit, TypedArray1D<int32_t>* usedPoints = nullptr);
-inline constexpr auto& FitEllipse2Impl = FitEllipseDispatch;
+                          EllipseFit& fit, TypedArray1D<int32_t>* usedPoints = nullptr,
+                          bool onlyOutliers = false);

@@ -106,8 +106,8 @@ extern "C" CircleFitReport* ovraFitCircle2(const PointFloat* points, int32_t cou
   return CCallReturning(40282, {NotNull(points)}, [&] {
     CircleFit fit{};
     TypedArray1D<int32_t> used;
-    ThrowIfError(FitCircle2Impl(CallerElements(points, count),
-                                options ? *options : kDefaultCircleFitOptions, fit, &used));
+    ThrowIfError(FitCircleCore(CallerElements(points, count),
+                               options ? *options : kDefaultCircleFitOptions, fit, &used));
     return NewFitReport(CircleFitReport{fit.centre, fit.radius, fit.area, fit.perimeter, fit.error,
                                         fit.valid, nullptr, 0},
                         used);
@@ -123,8 +123,8 @@ extern "C" void GW_FitCircle2(GWHandle points, double pixelRadius, PointFloat* c
     CircleFit fit{{*centre, *radius, *area, *perimeter, *fitError}, false, 0};
     const CZRGWArray<int32_t> used(usedPoints);
     const Status status =
-        FitCircle2Impl(HostElements<const PointFloat>(points),
-                       {rejectOutliers, minimumScore, pixelRadius, maxIterations}, fit, &*used);
+        FitCircleCore(HostElements<const PointFloat>(points),
+                      {rejectOutliers, minimumScore, pixelRadius, maxIterations}, fit, &*used);
     CircleOutputs{centre, radius, area, perimeter, fitError}.Write(fit);
     *valid = fit.valid;
     return status;
@@ -153,8 +153,8 @@ extern "C" FittedEllipse2* ovraFitEllipse2(const PointFloat* points, int32_t cou
   return CCallReturning(40283, {NotNull(points), Require(count >= 6, kTooFewPoints)}, [&] {
     EllipseFit fit{};
     TypedArray1D<int32_t> used;
-    ThrowIfError(FitEllipse2Impl(CallerElements(points, count),
-                                 options ? *options : kDefaultEllipseFitOptions, fit, &used));
+    ThrowIfError(FitEllipseDispatch(CallerElements(points, count),
+                                    options ? *options : kDefaultEllipseFitOptions, fit, &used));
     return NewFitReport(FittedEllipse2{fit.centre, fit.majorAxis, fit.minorAxis, fit.area,
                                        fit.perimeter, fit.error, fit.valid, nullptr, 0},
                         used);
@@ -172,9 +172,9 @@ extern "C" void GW_FitEllipse2(GWHandle points, double pixelRadius, PointFloat* 
     ThrowUnless(!rejectOutliers || (fitError && valid), kNullPointer);
     EllipseFit fit;
     const CZRGWArray<int32_t> used(usedPoints);
-    ThrowIfError(FitEllipse2Impl(HostElements<const PointFloat>(points),
-                                 {rejectOutliers, minimumScore, pixelRadius, maxIterations}, fit,
-                                 &*used));
+    ThrowIfError(FitEllipseDispatch(HostElements<const PointFloat>(points),
+                                    {rejectOutliers, minimumScore, pixelRadius, maxIterations}, fit,
+                                    &*used));
     if (fit.keptCount == 0) return;
     WriteEllipse(fit, centre, majorAxis, minorAxis, area, perimeter);
     SetIfGiven(fitError, fit.error);

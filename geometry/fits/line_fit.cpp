@@ -65,9 +65,14 @@ LineFloat LineEndpointsFromPoints(std::span<const PointDouble> points, const Lin
 
 // `set` is some of the `points`.
 LineFit FitLineToSet(std::span<const PointFloat> points, PointSet set, const Refinement& refinement,
-                     TypedArray1D<int32_t>* usedPoints) {
+                     TypedArray1D<int32_t>* usedPoints, bool onlyOutliers = false) {
   ThrowUnless(set.size() >= 2, kTooFewPoints);
-  const auto [line, valid] = RefineLineByRemoval(set, refinement);
+  auto [line, valid] = RefineLineByRemoval(set, refinement);
+  if (onlyOutliers && set.size() < points.size()) {
+    line = TakeBackAllButOutliers(line, set, PointSet(points), [&](const auto& taken) {
+      return LeastSquaresLine(taken).value_or(line);
+    });
+  }
   const LineFloat segment = LineEndpointsFromPoints(set.points, line);
   ThrowUnless(IsFinitePoint(segment.start) && IsFinitePoint(segment.end), kNoLineFound);
   if (usedPoints) {
@@ -95,7 +100,7 @@ uint32_t MostFits(int32_t budget, size_t pointCount) {
 }  // namespace
 
 Status FitLineImpl(std::span<const PointFloat> points, const LineFitOptions& options, LineFit& fit,
-                   TypedArray1D<int32_t>* usedPoints) {
+                   TypedArray1D<int32_t>* usedPoints, bool onlyOutliers) {
   return RunLineFit(points, usedPoints, [&] {
     int32_t budget = options.maxIterations;
     PointSet set(points);
@@ -108,7 +113,7 @@ Status FitLineImpl(std::span<const PointFloat> points, const LineFitOptions& opt
     }
     const Refinement refinement{options.minimumScore, MostFits(budget, points.size()),
                                 options.pixelRadius * options.pixelRadius * float(set.size())};
-    fit = FitLineToSet(points, std::move(set), refinement, usedPoints);
+    fit = FitLineToSet(points, std::move(set), refinement, usedPoints, onlyOutliers);
   });
 }
 

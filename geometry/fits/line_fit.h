@@ -21,9 +21,10 @@ struct LineFit {
 };
 
 // Searches for a line that many points support, fits those, and drops the worst of them until the
-// score is reached.
+// score is reached. Edges of a part ask for `onlyOutliers`: a part is a pixel or two out of shape,
+// so what does not stand out then comes back, whatever the score.
 Status FitLineImpl(std::span<const PointFloat> points, const LineFitOptions& options, LineFit& fit,
-                   TypedArray1D<int32_t>* usedPoints = nullptr);
+                   TypedArray1D<int32_t>* usedPoints = nullptr, bool onlyOutliers = false);
 
 // The same without the search. `normaliser` is the sum of squared distances that scores 0, and with
 // `maxIterations` 0 no point is dropped.

@@ -101,6 +101,29 @@ Residuals ResidualsOf(const auto& shape, const auto& points) {
   return residuals;
 }
 
+// Parts are a pixel or two out of shape. A fit that drops the worst points for a better score then
+// loses one end or side after the other. This takes back into `set` all points that do not stand
+// out, and returns the shape that fit(points) gives for the set.
+template <class Shape>
+Shape TakeBackAllButOutliers(Shape shape, PointSet& set, const PointSet& all, auto fit) {
+  constexpr double kOutlier = 5;  // times as far away as most
+  // Each unknown of the shape takes up one point.
+  const double count = double(all.size()), free = std::max(count - Shape::kUnknowns, 1.0);
+  while (set.size() < all.size()) {
+    std::vector<double> squares;
+    for (const PointDouble p : all.points) squares.push_back(shape.SquaredDistance(p));
+    const auto most = squares.begin() + squares.size() / 2;
+    std::ranges::nth_element(squares, most);
+    const double limit = kOutlier * kOutlier * *most * count / free;
+    PointSet near = all;
+    near.KeepIf([&](PointDouble p) { return shape.SquaredDistance(p) < limit; });
+    if (near.size() <= set.size()) break;
+    set = std::move(near);
+    shape = fit(set.points);
+  }
+  return shape;
+}
+
 // The error that callers are given.
 double FitError(const auto& shape, std::span<const PointFloat> points) {
   return std::sqrt(ResidualsOf(shape, points).sumOfSquares);

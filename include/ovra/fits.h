@@ -8,7 +8,11 @@
  *
  * Outliers that lie near a shape pull it. A `pixelRadius` of 1 lessens that, for lines together
  * with a `minimumScore` of 990: where a fifth of the points strayed by up to 7 pixels, lines were
- * then 0.04 pixel off, not 0.36, and circles 0.06, not 0.5.
+ * then 0.04 pixel off, not 0.36, and circles 0.06, not 0.5. But a part that is a pixel or two out
+ * of shape has no outliers, and a high `minimumScore` costs it one end or side: at 990, lines along
+ * sides bowed by 2 pixels were up to 1.6 off, and so were the centres of discs with radii of 101
+ * and 99. To judge form, fit all points: lines with a `maxIterations` of 1, the others with a
+ * `rejectOutliers` of 0.
  *
  * Only NULL options stand for the defaults. In a record set every field; a `pixelRadius` of 0
  * admits no point. */

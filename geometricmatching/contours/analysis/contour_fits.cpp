@@ -88,8 +88,8 @@ std::vector<T> ToVector(const TypedArray1D<T>& array) {
 ContourLineFitReport FitContourLine(GRImage_struct* image, double pixelRadius) {
   return InstallFit(image, pixelRadius, [](Points points, double radius) {
     LineFit fit;
-    ThrowIfError(
-        FitLineImpl(ToFloats(points), {kMinimumScore, float(radius), kMaxIterations}, fit));
+    ThrowIfError(FitLineImpl(ToFloats(points), {kMinimumScore, float(radius), kMaxIterations}, fit,
+                             nullptr, /*onlyOutliers=*/true));
     return ContourLineFitReport{fit.segment, fit.equation};
   });
 }
@@ -101,8 +101,8 @@ ContourCircleFitReport FitContourCircle(GRImage_struct* image, double pixelRadiu
     const std::vector<PointFloat> floats = ToFloats(points);
     CircleFit fit;
     TypedArray1D<int32_t> used;
-    ThrowIfError(
-        FitCircleCore(floats, {rejectOutliers, kMinimumScore, radius, kMaxIterations}, fit, &used));
+    ThrowIfError(FitCircleCore(floats, {rejectOutliers, kMinimumScore, radius, kMaxIterations}, fit,
+                               &used, /*onlyOutliers=*/true));
     ThrowUnless(!rejectOutliers || fit.keptCount > 0, kNoSolution);
     const auto [start, end] = CoveredArc(floats, used, fit.centre, closed);
     return ContourCircleFitReport{fit.centre, fit.radius, start, end};
@@ -117,7 +117,7 @@ ContourEllipseFitReport FitContourEllipse(GRImage_struct* image, double pixelRad
     EllipseFit fit;
     TypedArray1D<int32_t> used;
     ThrowIfError(FitEllipseDispatch(floats, {rejectOutliers, kMinimumScore, radius, kMaxIterations},
-                                    fit, &used));
+                                    fit, &used, /*onlyOutliers=*/true));
     ThrowUnless(!rejectOutliers || fit.keptCount > 0, kNoSolution);
     const auto [start, end] = CoveredArc(floats, used, fit.centre, closed);
     const auto [from, to] = fit.majorAxis;
