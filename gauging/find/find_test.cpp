@@ -246,6 +246,8 @@ TEST(Find, UnevenEdgesCountWholeAndChipsDoNot) {
        }}};
   const auto even = [](double) { return 0.0; };
   const auto chipped = [](double share) { return share > 0.1 && share < 0.25 ? -5.0 : 0; };
+  // A contour has most of its points in the notches.
+  const auto notched = [](double share) { return std::fmod(10 * share, 1) < 0.2 ? -10.0 : 0; };
   for (const Tool& tool : tools) {
     const auto uneven = [&](double share) { return 2.2 * std::cos(kTwoPi * tool.waves * share); };
     // height(share) is that of the edge after this share of its length.
@@ -263,6 +265,7 @@ TEST(Find, UnevenEdgesCountWholeAndChipsDoNot) {
     };
     check("uneven", uneven);
     check("chipped", chipped);
+    check("notched", notched);
   }
 }
 

@@ -5,7 +5,6 @@
 #include "platform/services/runtime/status.h"
 
 struct CircleModel {
-  static constexpr int kUnknowns = 3;
   PointDouble centre;
   double radius;
 

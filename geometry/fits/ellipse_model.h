@@ -9,8 +9,6 @@
 
 class EllipseModel {
  public:
-  static constexpr int kUnknowns = 5;
-
   // `direction` is a unit vector along the semi-axis `along`; either semi-axis may be the longer.
   EllipseModel(PointDouble centre, PointDouble direction, double along, double across);
 

@@ -9,7 +9,6 @@
 
 // Holding a point of the line keeps distances exact far from the origin.
 struct LineModel {
-  static constexpr int kUnknowns = 2;
   PointDouble point, unitNormal;
 
   double Distance(PointDouble p) const { return std::abs(Dot(unitNormal, p - point)); }

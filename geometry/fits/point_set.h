@@ -104,17 +104,16 @@ Residuals ResidualsOf(const auto& shape, const auto& points) {
 // Parts are a pixel or two out of shape. A fit that drops the worst points for a better score then
 // loses one end or side after the other. This takes back into `set` all points that do not stand
 // out, and returns the shape that fit(points) gives for the set.
-template <class Shape>
-Shape TakeBackAllButOutliers(Shape shape, PointSet& set, const PointSet& all, auto fit) {
-  constexpr double kOutlier = 5;  // times as far away as most
-  // Each unknown of the shape takes up one point.
-  const double count = double(all.size()), free = std::max(count - Shape::kUnknowns, 1.0);
+auto TakeBackAllButOutliers(auto shape, PointSet& set, const PointSet& all, auto fit) {
+  constexpr double kOutlier = 4;  // times as far away as three quarters of the set
   while (set.size() < all.size()) {
     std::vector<double> squares;
-    for (const PointDouble p : all.points) squares.push_back(shape.SquaredDistance(p));
-    const auto most = squares.begin() + squares.size() / 2;
+    for (const PointDouble p : set.points) squares.push_back(shape.SquaredDistance(p));
+    const auto most = squares.begin() + squares.size() * 3 / 4;
     std::ranges::nth_element(squares, most);
-    const double limit = kOutlier * kOutlier * *most * count / free;
+    // Points lie closer to a shape that was fitted to them than others do, the fewer the closer.
+    const double count = double(set.size()), fewness = count / std::max(count - 4, 1.0);
+    const double limit = kOutlier * kOutlier * fewness * *most;
     PointSet near = all;
     near.KeepIf([&](PointDouble p) { return shape.SquaredDistance(p) < limit; });
     if (near.size() <= set.size()) break;

@@ -45,7 +45,7 @@ OVRA_API FindEdgeReport* ovraFindEdge3(GRImage_struct* image, const ROI_struct* 
 typedef struct EdgeFitOptions {
   /* Edges nearer than this support a shape. 1 copes best with a dirty rim: where a fifth of it was
    * ragged by 7 pixels, centres were 0.06 pixel off, and 0.5 at 3. But if the rim is out of round
-   * by more than a pixel, 1 needs 18 edges: with 12, centres were up to 5 pixels off. */
+   * by more than a pixel, 1 needs 30 edges: with 18, centres were up to 6 pixels off. */
   uint32_t maxPixelRadius;
   double stepSize;  /* degrees between spokes, or pixels between arcs; it loses its fraction */
   uint32_t process; /* EdgeProcessType; the first record of each path is fitted */
