@@ -10,6 +10,7 @@
 #include "geometry/points.h"
 #include "geometry/scatter.h"
 #include "geometry/solvers/wichmann_hill.h"
+#include "platform/services/runtime/status.h"
 
 // Points in double precision, each with its index in the caller's list.
 struct PointSet {
@@ -103,7 +104,7 @@ Residuals ResidualsOf(const auto& shape, const auto& points) {
 
 // Parts are a pixel or two out of shape. A fit that drops the worst points for a better score then
 // loses one end or side after the other. This takes back into `set` all points that do not stand
-// out, and returns the shape that fit(points) gives for the set.
+// out, and returns the shape that fit(points) gives for the set. Without one, the last stays.
 auto TakeBackAllButOutliers(auto shape, PointSet& set, const PointSet& all, auto fit) {
   constexpr double kOutlier = 4;  // times as far away as three quarters of the set
   while (set.size() < all.size()) {
@@ -117,8 +118,8 @@ auto TakeBackAllButOutliers(auto shape, PointSet& set, const PointSet& all, auto
     PointSet near = all;
     near.KeepIf([&](PointDouble p) { return shape.SquaredDistance(p) < limit; });
     if (near.size() <= set.size()) break;
+    if (StatusOf([&] { shape = fit(near.points); }) != kSuccess) break;
     set = std::move(near);
-    shape = fit(set.points);
   }
   return shape;
 }
