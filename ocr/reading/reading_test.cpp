@@ -244,6 +244,29 @@ TEST(ReadText, ReadsTiltedLinesWithSpacesAndSeparators) {
   }
 }
 
+TEST(ReadText, ReadsLinesWhateverStandsBesideThem) {
+  TextReader reader = TrainedOnDots();
+  reader.spacing.readLines = true;
+  reader.spacing.lineSeparator = OVRA_OCR_LF;
+  const std::string text = "AC234K\nKEA7T32\n4E3C2A";
+  const TestImage label = DrawPrint({text}).image;
+  const int width = label->width, height = label->height;
+  const auto disc = [](int x, int y) { return std::hypot(x, y) < 45; };
+  const std::pair<const char*, std::function<bool(int, int)>> company[] = {
+      {"a table", [&](int x, int) { return x < -94; }},
+      {"a disc", [&](int x, int y) { return disc(x + 50, y - height / 2); }},
+      {"a disc above", [&](int x, int y) { return disc(x - width / 2, y + 46); }},
+      {"bars", [&](int x, int y) { return x < -4 && x % 7 < -3 && y > 5 && y < height - 5; }}};
+  for (const auto& [name, isInk] : company) {
+    const TestImage scene = GeneratedImage<PixelU8>(width + 100, height + 100, [&](int x, int y) {
+      x -= 100, y -= 100;
+      if (isInk(x, y)) return uint8_t{40};
+      return x < 0 || y < 0 ? uint8_t{210} : PixelsOf<PixelU8>(label)(x, y);
+    });
+    EXPECT_THAT(reader.Read(scene, nullptr)->text, testing::EndsWith(text)) << name;
+  }
+}
+
 TEST(ReadText, KeepsTheBestLines) {
   TextReader reader;
   reader.spacing.readLines = true;

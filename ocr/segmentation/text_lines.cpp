@@ -47,6 +47,11 @@ class TextLine {
     return std::min(1000.f, 1000 * (both - std::max(height, band)) / std::min(height, band));
   }
 
+  bool IsPassedBy(const RectBounds& particle) const {
+    return float(particle.bottom - particle.top) > bottom_ - top_ &&
+           Mismatch(particle) < kWorstMismatch;
+  }
+
   void Add(const RectBounds& particle) {
     if (particles_.empty()) left_ = float(particle.right);
     const float shift = (left_ - float(particle.right)) * slope_;
@@ -156,26 +161,40 @@ void CloseGaps(GRImage_struct* ink, const StructuringElement& element, int64_t c
   ThrowIfError(MorphologyImpl(ink, ink, element, MorphErosion, steps));
 }
 
-// Half of all ink lies in particles up to this area.
-int64_t TypicalArea(std::span<const Particle> particles) {
-  std::vector<int64_t> areas;
-  for (const Particle& particle : particles) areas.push_back(particle.area);
+bool IsShapedAsCharacter(const Particle& particle) {
+  const auto [left, top, right, bottom] = particle.bounds;
+  const double ratio = float(right - left) / float(bottom - top);
+  return ratio >= 0.2 && ratio <= 1.8;
+}
+
+// Half of the characters' ink lies in those up to this area. They share their sizes, and a logo
+// stands alone.
+int64_t TypicalArea(std::span<const Particle> particles, int minSize) {
+  std::vector<int64_t> areas, shared;
+  for (const Particle& particle : particles) {
+    if (particle.area >= minSize && IsShapedAsCharacter(particle)) areas.push_back(particle.area);
+  }
   std::ranges::sort(areas);
-  int64_t rest = std::reduce(areas.begin(), areas.end());
-  return *std::ranges::find_if(areas, [&](int64_t area) { return (rest -= 2 * area) <= 0; });
+  const auto isLikeNext = [&](size_t i) {
+    return i + 1 < areas.size() && areas[i + 1] <= areas[i] + areas[i] / 2;
+  };
+  for (size_t i = 0; i < areas.size(); ++i)
+    if (isLikeNext(i) || (i > 0 && isLikeNext(i - 1))) shared.push_back(areas[i]);
+  if (shared.empty()) return 0;
+  int64_t rest = std::reduce(shared.begin(), shared.end());
+  return *std::ranges::find_if(shared, [&](int64_t area) { return (rest -= 2 * area) <= 0; });
 }
 
 bool IsTypical(const Particle& particle, int64_t typicalArea) {
-  const auto [left, top, right, bottom] = particle.bounds;
-  const double ratio = float(right - left) / float(bottom - top);
-  return particle.area >= typicalArea - typicalArea / 4 &&
-         particle.area <= typicalArea + typicalArea / 2 && ratio >= 0.2 && ratio <= 1.8;
+  return IsShapedAsCharacter(particle) && particle.area >= typicalArea - typicalArea / 4 &&
+         particle.area <= typicalArea + typicalArea / 2;
 }
 
 // Particles of a character's size lay the lines out; the others, but for specks, join them or start
-// new ones.
-std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int smallestArea) {
-  const int64_t typicalArea = TypicalArea(particles);
+// new ones. What passes several lines, as a logo or the table around a label, belongs to none.
+std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int minSize) {
+  const int64_t typicalArea = TypicalArea(particles, minSize);
+  const int smallestArea = std::min(minSize / 2, 8);
   std::vector<RectBounds> typical, others;
   for (const Particle& particle : particles) {
     if (IsTypical(particle, typicalArea)) {
@@ -191,6 +210,10 @@ std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int sm
   if (IsSteep(slope)) return {};
   if (typical.size() < particles.size()) {
     for (TextLine& line : lines) line.LockSlope(slope);
+    std::erase_if(others, [&](const RectBounds& particle) {
+      const auto isPassed = [&](const TextLine& line) { return line.IsPassedBy(particle); };
+      return std::ranges::count_if(lines, isPassed) > 1;
+    });
     GroupParticlesIntoLines(others, lines, slope);
   }
   return lines;
@@ -209,7 +232,7 @@ std::vector<TextObject> FindTextObjectRegions(GRImage_struct* ink, const Spacing
   ThrowUnless(count > 0, kNoPixels);
 
   std::vector<TextObject> objects;
-  for (const TextLine& line : GroupParticles(particles, std::min(spacing.minSize / 2, 8))) {
+  for (const TextLine& line : GroupParticles(particles, spacing.minSize)) {
     if (!line.IsLargeEnough(spacing)) continue;
     // Specks join to nearly upright lines, and to straighten one takes a picture of its length.
     const float slope = line.RefinedSlope();
