@@ -267,6 +267,35 @@ TEST(ReadText, ReadsLinesWhateverStandsBesideThem) {
   }
 }
 
+TEST(ReadText, ReadsLinesOfDotsAndOfLooselySetPrint) {
+  Typeface apart{{}, 35};  // round dots of 4 pixels, 5 from one to the next
+  for (const auto& [character, solid] : DotTypeface().glyphs) {
+    Glyph& glyph = apart.glyphs[character] = {25, 35, {}};
+    for (int y = 0; y < 35; ++y) {
+      for (int x = 0; x < 25; ++x) {
+        const bool isRound = x % 5 < 4 && y % 5 < 4 && (x % 5 % 3 || y % 5 % 3);
+        glyph.ink.push_back(isRound ? solid.ink[y / 5 * 5 + x / 5] : 0);
+      }
+    }
+  }
+  struct Case {
+    const Typeface* typeface;
+    double gap;
+    int maxGap;
+  };
+  for (const auto& [typeface, gap, maxGap] :
+       {Case{&apart, 10, 1}, Case{&apart, 10, 3}, Case{&DotTypeface(), 6, 4}}) {
+    TextReader reader;
+    reader.spacing.maxHorizontalGap = reader.spacing.minSpacing = maxGap;
+    PrintScene scene{.text = kDotAlphabet, .typeface = typeface, .height = 35, .gap = gap};
+    ASSERT_TRUE(reader.Train(DrawPrint(scene), kDotAlphabet));
+    reader.spacing.readLines = true;
+    reader.spacing.lineSeparator = OVRA_OCR_LF;
+    scene.text = "7724A2K\nKEA7T32";
+    EXPECT_EQ(reader.Text(DrawPrint(scene)), scene.text) << gap << ", " << maxGap;
+  }
+}
+
 TEST(ReadText, KeepsTheBestLines) {
   TextReader reader;
   reader.spacing.readLines = true;

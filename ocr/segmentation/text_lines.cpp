@@ -6,11 +6,11 @@
 #include <numeric>
 #include <optional>
 
-#include "filters/morphology/morphology.h"
 #include "geometry/fits/line_fit.h"
 #include "geometry/points.h"
-#include "ovra/morphology.h"
 #include "particles/reports/particle_info.h"
+#include "platform/kernels/kernel.h"
+#include "platform/services/images/pixel_types.h"
 #include "platform/services/regions/angles.h"
 
 namespace Ocr {
@@ -155,10 +155,86 @@ void GroupParticlesIntoLines(std::vector<RectBounds>& particles, std::vector<Tex
   }
 }
 
-void CloseGaps(GRImage_struct* ink, const StructuringElement& element, int64_t count) {
-  const int steps = int(std::min<int64_t>(count, std::max(ink->width, ink->height)));
-  ThrowIfError(MorphologyImpl(ink, ink, element, MorphDilation, steps));
-  ThrowIfError(MorphologyImpl(ink, ink, element, MorphErosion, steps));
+KERNEL void AddInk(const uint8_t* ink, std::span<uint8_t> row) {
+  const int width = int(row.size());
+  LANES for (int x = 0; x < width; ++x) row[x] |= ink[x];
+}
+
+// Ink that grows to the right and down until the parts of a character meet.
+class GrowingInk {
+ public:
+  explicit GrowingInk(GRImage_struct* ink)
+      : ink_(ink), pixels_(WritablePixelsOf<PixelU8>(ink)), row_(pixels_.width) {}
+
+  // Parts that lie up to so many empty columns and rows apart become one particle.
+  void Join(int columns, int rows) {
+    Grow(columns_, std::min(columns, pixels_.width), [&](int by) {
+      for (int y = 0; y < pixels_.height; ++y) {
+        std::ranges::copy(pixels_.line(y), row_.begin());
+        AddInk(row_.data(), pixels_.line(y).subspan(by));
+      }
+    });
+    Grow(rows_, std::min(rows, pixels_.height), [&](int by) {
+      for (int y = pixels_.height - 1; y >= by; --y) AddInk(pixels_.row(y - by), pixels_.line(y));
+    });
+  }
+
+  // In the boxes that they had before, unless they have grown to the end of the picture.
+  std::vector<Particle> Particles() const {
+    TypedArray1D<Particle> grown;
+    int32_t count = 0;
+    ThrowIfError(BasicParticleInfoImpl(ink_, /*connectivity=*/8, &count, grown));
+    std::vector<Particle> particles(grown.begin(), grown.end());
+    for (Particle& particle : particles) {
+      RectBounds& box = particle.bounds;
+      if (box.right < ink_->width) box.right -= columns_;
+      if (box.bottom < ink_->height) box.bottom -= rows_;
+    }
+    return particles;
+  }
+
+ private:
+  // Ink that has grown by some pixels may move by one more without leaving a gap.
+  static void Grow(int& size, int wanted, auto addMoved) {
+    while (size < wanted) {
+      const int by = std::min(size + 1, wanted - size);
+      addMoved(by);
+      size += by;
+    }
+  }
+
+  GRImage_struct* ink_;
+  Plane<uint8_t> pixels_;
+  std::vector<uint8_t> row_;
+  int columns_ = 0, rows_ = 0;
+};
+
+// The size of a dot, even where some touch, and little where solid characters are broken.
+int ThicknessOfParts(std::span<const Particle> particles) {
+  std::vector<int> sides;
+  for (const Particle& particle : particles) {
+    const auto [left, top, right, bottom] = particle.bounds;
+    sides.push_back(std::min(right - left, bottom - top));
+  }
+  const auto thin = sides.begin() + std::ssize(sides) / 8;
+  std::ranges::nth_element(sides, thin);
+  return *thin;
+}
+
+std::vector<Particle> FindCharacters(GRImage_struct* image, const SpacingSettings& spacing) {
+  GrowingInk ink(image);
+  ink.Join(0, spacing.maxVerticalGap);
+  std::vector<Particle> particles = ink.Particles();
+  const int gap = std::min(spacing.maxHorizontalGap, image->width);
+  if (particles.empty() || gap == 0) return particles;
+  // Joined along their rows, dots make at least a sixth fewer particles, and solid print hardly
+  // any. That stays as it is, for its lines may lie no further apart than its columns.
+  ink.Join(gap, 0);
+  if (8 * ink.Particles().size() > 7 * particles.size()) return particles;
+  // Round dots that follow on a slant are 0.3 of their size further apart than their boxes.
+  const int slant = gap + (3 * ThicknessOfParts(particles) + 9) / 10;
+  ink.Join(slant, slant);
+  return ink.Particles();
 }
 
 bool IsShapedAsCharacter(const Particle& particle) {
@@ -222,14 +298,8 @@ std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int mi
 }  // namespace
 
 std::vector<TextObject> FindTextObjectRegions(GRImage_struct* ink, const SpacingSettings& spacing) {
-  if (spacing.maxHorizontalGap > 1)
-    CloseGaps(ink, {.values = {0, 0, 0, 1, 1, 1, 0, 0, 0}}, spacing.maxHorizontalGap);
-  if (spacing.maxVerticalGap > 0)
-    CloseGaps(ink, {.values = {0, 1, 0, 0, 1, 0, 0, 1, 0}}, int64_t{spacing.maxVerticalGap} + 1);
-  TypedArray1D<Particle> particles;
-  int32_t count = 0;
-  ThrowIfError(BasicParticleInfoImpl(ink, /*connectivity=*/8, &count, particles));
-  ThrowUnless(count > 0, kNoPixels);
+  const std::vector<Particle> particles = FindCharacters(ink, spacing);
+  ThrowUnless(!particles.empty(), kNoPixels);
 
   std::vector<TextObject> objects;
   for (const TextLine& line : GroupParticles(particles, spacing.minSize)) {
