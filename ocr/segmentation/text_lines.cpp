@@ -231,8 +231,9 @@ std::vector<Particle> FindCharacters(GRImage_struct* image, const SpacingSetting
   // any. That stays as it is, for its lines may lie no further apart than its columns.
   ink.Join(gap, 0);
   if (8 * ink.Particles().size() > 7 * particles.size()) return particles;
-  // Round dots that follow on a slant are 0.3 of their size further apart than their boxes.
-  const int slant = gap + (3 * ThicknessOfParts(particles) + 9) / 10;
+  // Round dots that follow on a slant are nearly a third of their size further apart than their
+  // boxes.
+  const int slant = gap + (ThicknessOfParts(particles) + 2) / 3;
   ink.Join(slant, slant);
   return ink.Particles();
 }
@@ -245,10 +246,11 @@ bool IsShapedAsCharacter(const Particle& particle) {
 
 // Half of the characters' ink lies in those up to this area. They share their sizes, and a logo
 // stands alone.
-int64_t TypicalArea(std::span<const Particle> particles, int minSize) {
+int64_t TypicalArea(std::span<const Particle> particles, int smallestArea) {
   std::vector<int64_t> areas, shared;
   for (const Particle& particle : particles) {
-    if (particle.area >= minSize && IsShapedAsCharacter(particle)) areas.push_back(particle.area);
+    if (particle.area >= smallestArea && IsShapedAsCharacter(particle))
+      areas.push_back(particle.area);
   }
   std::ranges::sort(areas);
   const auto isLikeNext = [&](size_t i) {
@@ -268,9 +270,8 @@ bool IsTypical(const Particle& particle, int64_t typicalArea) {
 
 // Particles of a character's size lay the lines out; the others, but for specks, join them or start
 // new ones. What passes several lines, as a logo or the table around a label, belongs to none.
-std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int minSize) {
-  const int64_t typicalArea = TypicalArea(particles, minSize);
-  const int smallestArea = std::min(minSize / 2, 8);
+std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int smallestArea) {
+  const int64_t typicalArea = TypicalArea(particles, smallestArea);
   std::vector<RectBounds> typical, others;
   for (const Particle& particle : particles) {
     if (IsTypical(particle, typicalArea)) {
@@ -302,7 +303,7 @@ std::vector<TextObject> FindTextObjectRegions(GRImage_struct* ink, const Spacing
   ThrowUnless(!particles.empty(), kNoPixels);
 
   std::vector<TextObject> objects;
-  for (const TextLine& line : GroupParticles(particles, spacing.minSize)) {
+  for (const TextLine& line : GroupParticles(particles, std::min(spacing.minSize / 2, 8))) {
     if (!line.IsLargeEnough(spacing)) continue;
     // Specks join to nearly upright lines, and to straighten one takes a picture of its length.
     const float slope = line.RefinedSlope();
