@@ -143,11 +143,11 @@ typedef struct CharSpacingOptions2 {
   int32_t minSpacing, minSize, maxSize, maxHorizontalGap, maxVerticalGap;
   int32_t minWidth, maxWidth, minHeight, maxHeight;
   uint32_t cutAtWeakestColumn;
-  /* Finds several lines, tilted by up to 20 degrees, and reads each upright. What passes several,
-   * as a logo or the table around a label, is left out; a frame around a single line is not, and
-   * hides it. Short lines are turned only in part: ten characters are read up to a tilt of 12
-   * degrees, two to four up to 8. Without any ink that is an error, unless a computed threshold has
-   * found no print in the region. [0] */
+  /* Finds several lines, tilted by up to 20 degrees, and reads each upright. A logo, or the table
+   * around a label, is left out where it passes several lines. Elsewhere it adds a character or a
+   * line to the text, and a frame around a single line hides it. Short lines are turned only in
+   * part: ten characters are read up to a tilt of 12 degrees, two to four up to 8. Without any ink
+   * that is an error, unless a computed threshold has found no print in the region. [0] */
   uint32_t readLines;
   uint32_t lineSeparator; /* OcrLineSeparator_enum [CR LF] */
   /* Parts touching characters. They are expected to be maxWidth wide if that is less than the
