@@ -5,6 +5,7 @@
 #include "codes/matrix/qr/refusal.h"
 #include "frame/parallel.h"
 #include "geometry/lines/lines.h"
+#include "geometry/sampling/sampling.h"
 
 namespace qr {
 namespace {
@@ -30,6 +31,40 @@ int NearestSymbolSize(float modules) {
   return excess == 3 ? count + 1 : count - excess;
 }
 
+// How strongly the modules of both timing patterns alternate if the symbol has `size` on each side:
+// hardly at all if it has others.
+int TimingContrast(const GRImage_struct* image, const Hypothesis& place, int size) {
+  constexpr int kLine = 6, kFirst = 8;
+  const PointFloat corner = place.corners[0];
+  const PointFloat right = (place.corners[1] - corner) / float(size);
+  const PointFloat down = (place.corners[3] - corner) / float(size);
+  std::vector<uint8_t> levels(size - 2 * kFirst);
+  int lightOverDark = 0;
+  for (const auto& [along, aside] : {std::pair(right, down), std::pair(down, right)}) {
+    const PointFloat first = corner + (kFirst + 0.5f) * along + (kLine + 0.5f) * aside;
+    const auto centreOf = [=](int i) { return first + float(i) * along; };
+    SamplePoints(PixelsOf<PixelU8>(image), kBilinear, centreOf, 0, int(levels.size()),
+                 levels.data());
+    for (size_t i = 0; i < levels.size(); ++i) lightOverDark += i % 2 ? levels[i] : -levels[i];
+  }
+  return place.polarity == OVRA_CODE_DARK_ON_LIGHT ? lightOverDark : -lightOverDark;
+}
+
+// The finder patterns tell `modules`, but only to 5 in 100. Where that leaves several sizes, the
+// timing patterns decide. No size of a symbol if none is near.
+int SizeByTimingPatterns(const GRImage_struct* image, const Hypothesis& place, float modules) {
+  constexpr float kFinderError = 0.05f;
+  const int nearest = NearestSymbolSize(modules);
+  int best = nearest, mostContrast = kLowest<int>;
+  for (const int size : {nearest - 4, nearest, nearest + 4}) {
+    if (VersionOfSize(size) == 0 || std::abs(float(size) - modules) > kFinderError * modules)
+      continue;
+    const int contrast = TimingContrast(image, place, size);
+    if (contrast > mostContrast) best = size, mostContrast = contrast;
+  }
+  return best;
+}
+
 // A finder's width runs along its own first side, which may lie along either side of a symbol.
 float ExtentAlong(const Finder& finder, PointFloat direction) {
   const PointDouble first = ToDouble(finder.corners[1] - finder.corners[0]);
@@ -52,26 +87,23 @@ std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, c
   if (Cross(ToDouble(second.centre - corner.centre), ToDouble(third.centre - corner.centre)) < 0)
     std::swap(b, c);
 
+  Hypothesis place{state.options.model,
+                   corner.polarity,
+                   state.options.symbolSize,
+                   {a, b, b + c - a, c},
+                   std::min({corner.contrast, second.contrast, third.contrast})};
+  const PointFloat side = b - a;
   const float width = SegmentLength(a, b), height = SegmentLength(a, c);
-  const float growth = (corner.growth + second.growth + third.growth) / 3;
-  const auto countOf = [&](PointFloat side, float length) {
-    if (state.options.symbolSize) return state.options.symbolSize;
+  if (place.size == 0) {
+    const float growth = (corner.growth + second.growth + third.growth) / 3;
     const float extent =
         (ExtentAlong(corner, side) + ExtentAlong(second, side) + ExtentAlong(third, side)) / 3;
     const float spread = growth * extent, module = (extent - spread) / kFinderModules;
-    return NearestSymbolSize((length - spread) / module);
-  };
-  const int columns = countOf(b - a, width), rows = countOf(c - a, height);
-  if (VersionOfSize(columns) == 0 || rows <= 0) return {};
-  return SymbolGeometry{{state.options.model,
-                         corner.polarity,
-                         columns,
-                         {a, b, b + c - a, c},
-                         std::min({corner.contrast, second.contrast, third.contrast})},
-                        UnitDirection(a, b),
-                        UnitDirection(a, c),
-                        width / float(columns),
-                        height / float(rows)};
+    place.size = SizeByTimingPatterns(state.image, place, (width - spread) / module);
+  }
+  if (VersionOfSize(place.size) == 0) return {};
+  return SymbolGeometry{place, UnitDirection(a, b), UnitDirection(a, c), width / float(place.size),
+                        height / float(place.size)};
 }
 
 // The place with other far corners: the two sides that meet there may run along any of several

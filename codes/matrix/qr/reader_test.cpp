@@ -62,6 +62,15 @@ TEST(QRReader, ReadsAtAnyAngleInEitherPolarityAndMirrored) {
   }
 }
 
+// The finder patterns of these suggest 4 modules too many or too few.
+TEST(QRReader, CountsTheModulesOfLargeSymbols) {
+  for (const auto& [version, module] : {std::pair{34, 3.35}, {35, 3.26}, {39, 3.53}}) {
+    const SymbolModules modules = EncodeSymbol({BARCODE_QRCODE, "a pallet", 1, version});
+    const SymbolScene scene{.moduleSize = module, .blur = 0.2, .margin = 15};
+    EXPECT_EQ(TextOf(QRReader().Read(DrawSymbol(modules, scene).image)), "a pallet") << version;
+  }
+}
+
 TEST(QRReader, CorrectsBlotsAndDoesWithoutOneFinderWhenTheModelIsNamed) {
   const SymbolModules clean = EncodeSymbol({BARCODE_QRCODE, "blotted", 4, 4});
   SymbolModules modules = clean;
