@@ -1,5 +1,6 @@
 #include "codes/matrix/datamatrix/second/stages.h"
 #include "geometry/lines/lines.h"
+#include "geometry/sampling/interpolators.h"
 
 std::optional<SymbolCorners> RefineSymbolCorners(const DataMatrixReadState& state,
                                                  const SymbolCorners& corners, int32_t polarity,
@@ -9,6 +10,7 @@ std::optional<SymbolCorners> RefineSymbolCorners(const DataMatrixReadState& stat
   // The searches run into the symbol.
   EdgeSearch search = MakeCodeEdgeSearch(state.image->type, LeavingEdgePolarity(1 - polarity), 1,
                                          float(minThreshold));
+  search.interpolation = kBilinear;
 
   std::array<LineFloat, 4> sides;  // from each corner to the next
   for (int i = 0; i < 4; ++i) {

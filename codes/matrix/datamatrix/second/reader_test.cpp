@@ -203,7 +203,7 @@ TEST(DataMatrixReader, FindsASymbolBetweenStrongerEdges) {
 
 TEST(DataMatrixReader, RefinesCornersWhateverTheShape) {
   for (const auto& [rows, columns] : {std::pair(16, 16), {12, 36}, {8, 32}}) {
-    for (const double degrees : {10, 50, 100}) {
+    for (const double degrees : {0.3, 10.0, 50.0, 100.0}) {
       const auto [image, corners] =
           DrawSymbol(FillDataMatrix(rows, columns).modules, {.moduleSize = 8, .degrees = degrees});
       DataMatrixReader reader;
@@ -211,7 +211,7 @@ TEST(DataMatrixReader, RefinesCornersWhateverTheShape) {
       reader.advanced = {{OVRA_DATA_MATRIX_REFINE_CORNERS, 1}};
       const auto report = reader.Read(image);
       ASSERT_TRUE(report->found);
-      EXPECT_LT(WorstCornerDistance(corners, report->corners), 0.5) << columns << ", " << degrees;
+      EXPECT_LT(WorstCornerDistance(corners, report->corners), 0.2) << columns << ", " << degrees;
     }
   }
 }
