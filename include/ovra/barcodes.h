@@ -8,9 +8,10 @@
  *
  * Without a strong check even 1000 is no proof. With a scratch across its bars an Interleaved 2 of
  * 5, a Codabar or an MSI may be read in part, and one Code 39, EAN or UPC in 50 with wrong
- * characters. One Data Matrix in a hundred holds an Interleaved 2 of 5 of two digits. So use
- * `validate`, or test the length. Any 2 to 16 bars are a Pharmacode, so ask for it alone, and only
- * where there is one.
+ * characters. Of long Interleaved 2 of 5 and MSI that lie turned, even one flawless label in
+ * several hundred may be read in part ("2454" of 16 digits). One Data Matrix in a hundred holds an
+ * Interleaved 2 of 5 of two digits. So use `validate`, or test the length. Any 2 to 16 bars are a
+ * Pharmacode, so ask for it alone, and only where there is one.
  *
  * `validate`, if not 0, takes the last character of a Codabar, Code 39 or Interleaved 2 of 5 as a
  * check character, which is verified and left out of the text. The checks of the others always are.

@@ -51,7 +51,9 @@ typedef struct LCDOptions {
 /* Replaces an upright rectangle around a display by a rectangle for each digit, from left to right.
  * The grey image shows all segments lit; a leading 1 may stand before the 8s, but a minus and a
  * degree sign stay outside. A margin of up to a fifth of the digits' height suits the rectangle.
- * Without a display the call succeeds and the region is empty; a failure leaves it alone. */
+ * Without a display the call succeeds and the region is empty, and so it is with a clock's colon
+ * between the digits: give a rectangle on either side of that. A failure leaves the region alone.
+ */
 OVRA_API int ovraFindLCDSegments(ROI_struct* roi, const GRImage_struct* image,
                                  const LCDOptions* options);
 
