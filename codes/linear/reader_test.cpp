@@ -175,6 +175,21 @@ TEST(ReadBarcode2, ATurnedLabelIsReadAndOutlinedInItsOwnDirections) {
   EXPECT_EQ(Texts(FindLabels(page, {OVRA_BARCODE_EAN13}, 1, scratched)), std::vector{label.text});
 }
 
+// Along a test tube, in a region as wide as that.
+TEST(ReadBarcode2, LongEdgesBesideALabelDoNotHideIt) {
+  constexpr double kDegrees = -3;
+  const Label label = LabelOf(KindOf(OVRA_BARCODE_EAN13), "400076543210");
+  const TestImage image = GeneratedImage<PixelU8>(260, 1100, [](int, int) { return 40; });
+  PaintSymbol(image, {1, 1, {1}},
+              {.moduleSize = 87, .degrees = kDegrees, .rowHeight = 14, .ink = 210});
+  PaintSymbol(image, ModulesOf(label.widths),
+              {.moduleSize = 3.1, .degrees = kDegrees + 90, .rowHeight = 24, .offset = {0, -40}});
+  BlurAndAddNoise(image, {});
+  const AutoROI region;
+  ovraAddRotatedRectContour(region, {270, 82, 560, 96, kDegrees});
+  EXPECT_EQ(Texts(FindLabels(image, {OVRA_BARCODE_EAN13}, 1, region)), std::vector{label.text});
+}
+
 TEST(ReadBarcode2, ReadsUpToTheBorderOfTheImage) {
   // A label that begins among the unlabelled cells, and grey paper in an image too low to search.
   const std::pair<uint32_t, SymbolScene> cases[] = {

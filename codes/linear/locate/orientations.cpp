@@ -218,11 +218,9 @@ void ComputeDominantOrientations(CellPlane codes, const CellGrid& grid, bool wid
 }
 
 double DominantAngleInRect(CellPlane codes, const RectBounds& cells, CellPlane mask) {
-  const int rowStep = std::max((cells.bottom - cells.top + 5) / 10, 1);
-  const int columnStep = std::max((cells.right - cells.left + 25) / 50, 1);
   std::array<int, kNoGradient + 1> counts{};
-  for (int y = cells.top; y < cells.bottom; y += rowStep) {
-    for (int x = cells.left; x < cells.right; x += columnStep)
+  for (int y = cells.top; y < cells.bottom; ++y) {
+    for (int x = cells.left; x < cells.right; ++x)
       counts[codes(x, y)] += mask.empty() || mask(x, y);
   }
   int most = 0;
