@@ -218,10 +218,14 @@ void ComputeDominantOrientations(CellPlane codes, const CellGrid& grid, bool wid
 }
 
 double DominantAngleInRect(CellPlane codes, const RectBounds& cells, CellPlane mask) {
+  // The cells of a group nearly agree, so that some 50 x 10 of them tell their direction.
+  const bool isGroup = !mask.empty();
+  const int rowStep = isGroup ? std::max((cells.bottom - cells.top + 5) / 10, 1) : 1;
+  const int columnStep = isGroup ? std::max((cells.right - cells.left + 25) / 50, 1) : 1;
   std::array<int, kNoGradient + 1> counts{};
-  for (int y = cells.top; y < cells.bottom; ++y) {
-    for (int x = cells.left; x < cells.right; ++x)
-      counts[codes(x, y)] += mask.empty() || mask(x, y);
+  for (int y = cells.top; y < cells.bottom; y += rowStep) {
+    for (int x = cells.left; x < cells.right; x += columnStep)
+      counts[codes(x, y)] += !isGroup || mask(x, y);
   }
   int most = 0;
   double angle = 0;

@@ -34,7 +34,7 @@ void ComputeCellOrientations(const GRImage_struct* image, const GRImage_struct* 
 void ComputeDominantOrientations(CellPlane codes, const CellGrid& grid, bool wideBars,
                                  Plane<uint8_t> labels);
 
-// The prevailing code on these cells, where `mask`, unless empty, is not 0.
+// The prevailing code on these cells, or on a sample of the group where `mask`, if given, is not 0.
 double DominantAngleInRect(CellPlane codes, const RectBounds& cells, CellPlane mask = {});
 
 }  // namespace barcode
