@@ -50,15 +50,18 @@ int TimingContrast(const GRImage_struct* image, const Hypothesis& place, int siz
   return place.polarity == OVRA_CODE_DARK_ON_LIGHT ? lightOverDark : -lightOverDark;
 }
 
-// The finder patterns tell `modules`, but only to 5 in 100. Where that leaves several sizes, the
-// timing patterns decide. No size of a symbol if none is near.
+// The finder patterns tell how many modules a side has, but only to 5 in 100.
+bool MayHaveSize(float modules, int size) {
+  return std::abs(float(size) - modules) <= 0.05f * modules;
+}
+
+// Where `modules` leaves several sizes, the timing patterns decide. No size of a symbol if none is
+// near.
 int SizeByTimingPatterns(const GRImage_struct* image, const Hypothesis& place, float modules) {
-  constexpr float kFinderError = 0.05f;
   const int nearest = NearestSymbolSize(modules);
   int best = nearest, mostContrast = kLowest<int>;
   for (const int size : {nearest - 4, nearest, nearest + 4}) {
-    if (VersionOfSize(size) == 0 || std::abs(float(size) - modules) > kFinderError * modules)
-      continue;
+    if (VersionOfSize(size) == 0 || !MayHaveSize(modules, size)) continue;
     const int contrast = TimingContrast(image, place, size);
     if (contrast > mostContrast) best = size, mostContrast = contrast;
   }
@@ -92,18 +95,25 @@ std::optional<SymbolGeometry> EstimateSymbolGeometry(const QRReadState& state, c
                    state.options.symbolSize,
                    {a, b, b + c - a, c},
                    std::min({corner.contrast, second.contrast, third.contrast})};
-  const PointFloat side = b - a;
   const float width = SegmentLength(a, b), height = SegmentLength(a, c);
-  if (place.size == 0) {
-    const float growth = (corner.growth + second.growth + third.growth) / 3;
+  const float growth = (corner.growth + second.growth + third.growth) / 3;
+  const auto modulesAlong = [&](PointFloat side, float length) {
     const float extent =
         (ExtentAlong(corner, side) + ExtentAlong(second, side) + ExtentAlong(third, side)) / 3;
     const float spread = growth * extent, module = (extent - spread) / kFinderModules;
-    place.size = SizeByTimingPatterns(state.image, place, (width - spread) / module);
+    return (length - spread) / module;
+  };
+  int rows = place.size;
+  if (place.size == 0) {
+    place.size = SizeByTimingPatterns(state.image, place, modulesAlong(b - a, width));
+    // Finders of no symbol often form no square. Such places are given up sooner if the height of
+    // a module is that of the finders' own.
+    const float down = modulesAlong(c - a, height);
+    rows = MayHaveSize(down, place.size) ? place.size : NearestSymbolSize(down);
   }
-  if (VersionOfSize(place.size) == 0) return {};
+  if (VersionOfSize(place.size) == 0 || rows <= 0) return {};
   return SymbolGeometry{place, UnitDirection(a, b), UnitDirection(a, c), width / float(place.size),
-                        height / float(place.size)};
+                        height / float(rows)};
 }
 
 // The place with other far corners: the two sides that meet there may run along any of several
