@@ -1,7 +1,5 @@
 #include "geometricmatching/scoring/pose_refinement.h"
 
-#include <cfloat>
-
 #include "frame/iterations.h"
 #include "geometricmatching/scoring/pose_correction.h"
 
@@ -10,21 +8,25 @@ namespace {
 
 constexpr int kDirectionLimit = 15;
 constexpr double kFirstRadius = 5, kLaterRadius = 1.5, kScoringRadius = 10;
+// Scales are learnt in steps of 10 percent, so a pose is up to 5 percent off to begin with, and
+// somewhat turned: a share of the part's radius. The radius narrows with each iteration.
+constexpr double kRoughness = 0.07, kNarrowing = 4;
 constexpr double kLeastPairedShare = 0.3, kLargestScaleChange = 0.3;
 
-// The best direction wins before the distance counts, even if it then lies too far.
+// The nearest one of about that direction.
 std::optional<PointDouble> FindPartner(const EdgePointIndex& target, PointDouble at,
                                        std::optional<int> direction, double radius) {
   const double reach = std::trunc(radius + 1);
-  std::pair<int, double> best{kDirectionLimit - 1, DBL_MAX};
+  double nearest = HUGE_VAL;
   PointDouble partner{};
   target.ForEachIn(at - PointDouble{reach, reach}, at + PointDouble{reach, reach},
                    [&](const DirectedPoint& entry) {
                      const int turn = direction ? std::abs(entry.direction - *direction) : 0;
-                     const std::pair rank{std::min(turn, 360 - turn), SquaredLength(entry.at - at)};
-                     if (rank < best) best = rank, partner = entry.at;
+                     const double distance = SquaredLength(entry.at - at);
+                     if (distance < nearest && std::min(turn, 360 - turn) < kDirectionLimit)
+                       nearest = distance, partner = entry.at;
                    });
-  return best.second <= radius * radius ? std::optional(partner) : std::nullopt;
+  return nearest <= radius * radius ? std::optional(partner) : std::nullopt;
 }
 
 }  // namespace
@@ -44,7 +46,10 @@ double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> p
   const double settled = convergence > 0 ? convergence * convergence : 1e-6;
   const int reversal = rule == PartnerRule::kReversedDirection ? 180 : 0;
   double angle = match.angle, scale = match.scale;
-  const double reach = std::max(scale, 1.0), firstRadius = reach * kFirstRadius;
+  double farthest = 0;
+  for (const DirectedPoint& point : points) farthest = std::max(farthest, PointLength(point.at));
+  const double reach = std::max(scale, 1.0);
+  const double firstRadius = reach * std::max(kFirstRadius, kRoughness * farthest);
   // The whole edge decides: far from the right scale, only that of a corner may have partners.
   PoseCorrection whole;
   for (size_t k = 0; k < points.size(); ++k) whole.Add(points[k].at, across[k], {});
@@ -53,6 +58,7 @@ double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> p
   for (int i = 0; i < std::min(iterations, kMostIterations); ++i) {
     const PointDouble position = ToDouble(match.position);
     const Placement place(position, angle, scale);
+    const double radius = std::max(firstRadius / std::pow(kNarrowing, i), reach * kLaterRadius);
     const double clockwise = angle == 0 ? 0 : 360 - angle;
     PoseCorrection correction;
     for (size_t k = 0; k < points.size(); ++k) {
@@ -60,8 +66,7 @@ double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> p
       if (rule != PartnerRule::kNearest)
         direction = int(PositiveRemainder(int(points[k].direction - clockwise) + reversal, 360));
       const PointDouble at = place(points[k].at);
-      if (const auto partner =
-              FindPartner(target, at, direction, i == 0 ? firstRadius : reach * kLaterRadius))
+      if (const auto partner = FindPartner(target, at, direction, radius))
         correction.Add(at - position, place.turn(across[k]), *partner - at);
     }
     pairedShare = correction.count() / std::max(1.0, double(points.size()));

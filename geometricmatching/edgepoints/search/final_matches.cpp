@@ -25,34 +25,8 @@ struct ScoreMix {
   bool plain = true, proximity = false, fit = false, correlation = false;
 };
 
-bool IsNearDuplicateMatch(const GeometricMatch& a, const GeometricMatch& b, double distance) {
-  const auto near = [&](PointFloat p, PointFloat q) {
-    return PointLength(ToDouble(p) - ToDouble(q)) <= distance;
-  };
-  return near(a.position, b.position) &&
-         std::ranges::find_first_of(a.corners, b.corners, near) != a.corners.end();
-}
-
-// The score tells how near the edges lie that were found, and not how many were not.
-float ScoreOfAllEdges(const GeometricMatch& match) { return match.score * (100 - match.occlusion); }
-
-// With more, no score is high enough for a ScoreOfAllEdges above `least`. Below 1 percent it counts
-// as none.
-double MostOcclusionFor(float least) { return std::max(1.0, 100 - least / 1000.0); }
-
-// Then no ScoreOfAllEdges is higher.
-bool ShowsWholeEdge(const GeometricMatch& match) { return match.score >= 1000 && !match.occlusion; }
-
-bool IsAdmitted(const Search& search, const GeometricMatch& match) {
-  return match.score >= search.minimumScore && IsOcclusionAdmitted(search.setup, match);
-}
-
-struct Rivals {
-  std::span<GeometricMatch> matches;
-  std::span<const size_t> candidates;  // the index of each one's candidate, in rising order
-};
-
-// Brings candidates to their exact poses, scores them and chooses.
+// Brings candidates to their exact poses, and chooses among them: of all poses on a part, the most
+// like it counts.
 class Refinement {
  public:
   Refinement(const Search& search, const ComparedEdges& edges)
@@ -65,65 +39,56 @@ class Refinement {
         across_(WaysAcrossEdges(edges.templatePoints, PartnerRule::kSameDirection)),
         scorer_(edges.imageMarks, search.model.edgeModels) {}
 
-  // Works on the candidates from `begin` to `end`, whose rivals take their places if they are
-  // better.
-  void Refine(std::span<GeometricMatch> candidates, size_t begin, size_t end,
-              const Rivals& rivals) const {
-    const size_t work = 10'000 * edges_.templatePoints.size();
-    const std::span part = candidates.subspan(begin, end - begin);
-    ForEachInParallel(part, work, [&](GeometricMatch& match) {
-      const bool hasRivals =
-          std::ranges::binary_search(rivals.candidates, size_t(&match - candidates.data()));
-      RefineOne(match, -1, hasRivals ? 100 : MostAdmittedOcclusion(search_.setup));
-      if (hasRivals && !ShowsWholeEdge(match)) TakeBestTurn(match);
+  // The exact poses near the candidates, but for those that show too little of a part. The score of
+  // each is its Likeness, until Choose gives it the one that is reported.
+  Matches Refine(Matches poses) const {
+    constexpr double kLeastShown = 0.4;  // of the edge that must not be hidden
+    const double least = kLeastShown * (1 - MostAdmittedOcclusion(search_.setup) / 100);
+    ForEachInParallel(poses, WorkOfAPose(), [&](GeometricMatch& pose) {
+      GeometricMatch exact = pose;
+      Sharpen(exact);
+      const double likeness = Likeness(exact);
+      if (!search_.setup.options.skipPoseRefinement) pose = exact;
+      LimitPose(search_.setup, pose);
+      pose.score = float(likeness);
     });
-    std::vector<size_t> open;  // the rivals that may still win
-    for (size_t i = 0; i < rivals.matches.size(); ++i) {
-      const size_t candidate = rivals.candidates[i];
-      if (candidate >= begin && candidate < end && !ShowsWholeEdge(candidates[candidate]))
-        open.push_back(i);
-    }
-    ForEachInParallel(open, work, [&](size_t i) {
-      const float least = ScoreOfAllEdges(candidates[rivals.candidates[i]]);
-      RefineOne(rivals.matches[i], least, MostOcclusionFor(least));
-    });
-    for (const size_t i : open) {
-      const GeometricMatch& rival = rivals.matches[i];
-      GeometricMatch& candidate = candidates[rivals.candidates[i]];
-      if (ScoreOfAllEdges(rival) > ScoreOfAllEdges(candidate) &&
-          (turns_.AreOnOnePart(candidate, rival) || !IsAdmitted(search_, candidate)))
-        candidate = rival;
-    }
-    SetCandidateCorners(part, search_.model.size);
+    std::erase_if(poses, [&](const GeometricMatch& pose) { return pose.score < least; });
+    return poses;
   }
 
-  // The matches among refined candidates, best first.
-  Matches Choose(std::span<const GeometricMatch> candidates) const {
-    Matches distinct;
-    for (const GeometricMatch& match : candidates) {
-      if (!IsAdmitted(search_, match)) continue;
-      const auto isTwin = [&](const GeometricMatch& other) {
-        const bool isOtherBetter = ScoreOfAllEdges(other) >= ScoreOfAllEdges(match);
-        return IsNearDuplicateMatch(other, match, search_.DuplicateDistance()) ||
-               turns_.AreOnOnePart(other, match) ||
-               turns_.SeesNoMore(isOtherBetter ? match : other, isOtherBetter ? other : match);
-      };
-      const auto isBetterTwin = [&](const GeometricMatch& other) {
-        return ScoreOfAllEdges(other) >= ScoreOfAllEdges(match) && isTwin(other);
-      };
-      if (std::ranges::any_of(distinct, isBetterTwin)) continue;
-      std::erase_if(distinct, isTwin);
-      const size_t place =
-          std::ranges::count_if(distinct, [&](auto& other) { return other.score >= match.score; });
-      distinct.insert(distinct.begin() + place, match);
+  // Then hardly any other pose can be more like the part.
+  static bool IsWhole(const GeometricMatch& pose) { return pose.score >= 0.98f; }
+
+  // The best pose on each part, the best first.
+  Matches FindParts(Matches poses) const {
+    SortByScore(poses);
+    DropRepeats(poses, [&](const GeometricMatch& better, const GeometricMatch& pose) {
+      return turns_.ShareEdge(pose, better);
+    });
+    return poses;
+  }
+
+  // The votes lie some degrees apart, and what tells the turn may lie between them.
+  Matches BestTurns(const Matches& parts) const {
+    Matches turned;
+    for (const GeometricMatch& part : parts)
+      if (!IsWhole(part)) turned.push_back(turns_.BestTurn(part, /*admitted=*/true));
+    return Refine(std::move(turned));
+  }
+
+  // The matches among the parts, best first, with their scores.
+  Matches Choose(Matches parts) const {
+    ForEachInParallel(parts, WorkOfAPose(), [&](GeometricMatch& part) { Score(part); });
+    Matches matches;
+    for (const GeometricMatch& part : parts) {
+      if (matches.size() == search_.matchCount) break;
+      if (part.score >= search_.minimumScore && IsOcclusionAdmitted(search_.setup, part) &&
+          !turns_.IsOutside(part, [&](GeometricMatch& turned) { Sharpen(turned); }))
+        matches.push_back(part);
     }
-    Matches inside;
-    for (const GeometricMatch& match : distinct) {
-      if (inside.size() == search_.matchCount) break;
-      if (!turns_.IsOutside(match, [&](GeometricMatch& turned) { Sharpen(turned); }))
-        inside.push_back(match);
-    }
-    return inside;
+    SortByScore(matches);
+    SetCandidateCorners(matches, search_.model.size);
+    return matches;
   }
 
   // Those that were asked for and are not known yet.
@@ -137,70 +102,74 @@ class Refinement {
   }
 
  private:
-  // Gives a match up, with a ScoreOfAllEdges of 0 or at most `least`, once it cannot get above that
-  // or has more occlusion than the caller can use.
-  void RefineOne(GeometricMatch& match, float least, double mostOcclusion) const {
-    Sharpen(match);
-    const bool isQuick = search_.Mode() == kQuickSearch;
-    if (isQuick) ScoreByPartners(edges_.imagePoints, edges_.templatePoints, match);
-    LimitPose(search_.setup, match);
-    if (!isQuick) {
-      if (!scorer_.Score(match, mostOcclusion)) {
-        match.score = 0, match.occlusion = 100;
-        return;
-      }
-    } else if (mix_.fit) {
-      match.edgeFitScore = scorer_.EdgeFitScore(match);  // the score stays that of its partners
-    }
-    MixScores(match, least);
+  size_t WorkOfAPose() const { return 10'000 * edges_.templatePoints.size(); }
+
+  bool IsReversed(const GeometricMatch& match) const {
+    const uint32_t mode = search_.setup.options.contrastMode;
+    return mode == kEitherContrast ? correlator_.IsPolarityReversed(match)
+                                   : mode == kReversedContrast;
   }
 
   // Moves a match to the exact pose near it, at any angle.
   void Sharpen(GeometricMatch& match) const {
     constexpr int kIterations = 5;
     constexpr double kConvergence = 0.1;
-    const GHTMatchOptions& options = search_.setup.options;
-    if (options.skipPoseRefinement) return;
-    const bool reversed = options.contrastMode == kEitherContrast
-                              ? correlator_.IsPolarityReversed(match)
-                              : options.contrastMode == kReversedContrast;
     RefinePose(edges_.imagePoints, edges_.templatePoints, across_,
-               reversed ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
+               IsReversed(match) ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
                kIterations, kConvergence, match);
   }
 
-  // Works out the further scores in the mix while the match can still get above `least`.
-  void MixScores(GeometricMatch& match, float least) const {
-    // Until they are known, these are as high as they can be.
-    if (mix_.correlation) match.correlationScore = 1000;
-    if (mix_.proximity) match.edgeProximityScore = 1000;
-    const auto mixScores = [&, plain = match.score] {
-      match.score = plain;
-      match.score = mix_.Of(match);
-    };
-    mixScores();
-    if (ScoreOfAllEdges(match) <= least) return;
-    if (mix_.correlation) correlator_.Score(match);  // the quicker one first
-    mixScores();
-    if (ScoreOfAllEdges(match) <= least) return;
+  // From 0 to 1. Shading would mislead the grey values, so they only count if the caller wants it.
+  double Likeness(GeometricMatch& match) const {
+    if (!mix_.correlation) return ShownEdge(match);
+    correlator_.Score(match);
+    return ShownEdge(match) * match.correlationScore / 1000;
+  }
+
+  // How much of the template's edge the image has in its place and direction, from 0 to 1. The
+  // scores count any edge within 10 pixels, and a part has some there in most of its turns.
+  double ShownEdge(const GeometricMatch& match) const {
+    // Parts are uneven by some percent of their size. Edges lie on whole pixels, and beyond the
+    // most, any other edge would do.
+    constexpr double kUnevenness = 0.03, kLeastReach = 1.5, kMostReach = 4;
+    constexpr int kMostTurn = 30;  // blur and noise turn the edges of small marks
+    const double reach =
+        Limited(kUnevenness * match.scale * PointLength(search_.model.size.ReferencePoint()),
+                kLeastReach, kMostReach);
+    const PointDouble box{reach, reach}, pixel{1, 1};
+    const int turn = int(std::round(match.angle)) + (IsReversed(match) ? 180 : 0);
+    const Placement place(match);
+    double sum = 0;
+    for (size_t i = 0; i < across_.size(); ++i) {
+      const auto& [point, learnt] = edges_.templatePoints[i];
+      const PointDouble at = place(point);
+      double nearest = reach * reach, off = reach;
+      edges_.imagePoints.ForEachIn(at - box, at + box + pixel, [&](const DirectedPoint& edge) {
+        const PointDouble gap = edge.at - at;
+        if (SquaredLength(gap) < nearest &&
+            std::abs(SignedAngle(edge.direction - learnt - turn)) <= kMostTurn)
+          nearest = SquaredLength(gap), off = Dot(gap, place.turn(across_[i]));
+      });
+      sum += 1 - off * off / (reach * reach);
+    }
+    return sum / std::max(1.0, double(across_.size()));
+  }
+
+  void Score(GeometricMatch& match) const {
+    if (search_.Mode() == kQuickSearch) {
+      ScoreByPartners(edges_.imagePoints, edges_.templatePoints, match);
+      // The score stays that of its partners.
+      if (mix_.fit) match.edgeFitScore = scorer_.EdgeFitScore(match);
+    } else {
+      scorer_.Score(match);
+    }
+    if (mix_.correlation) correlator_.Score(match);
     if (mix_.proximity) ScoreProximity(match);
-    mixScores();
+    match.score = mix_.Of(match);
   }
 
   void ScoreProximity(GeometricMatch& match) const {
     match.edgeProximityScore = EdgeProximityScore(edges_.imageMarks, edges_.templateMarks, match);
-  }
-
-  // The votes lie some degrees apart, and what tells the turn may lie between them.
-  void TakeBestTurn(GeometricMatch& match) const {
-    constexpr double kLeastTurn = 2;
-    GeometricMatch turned = turns_.BestTurn(match, /*admitted=*/true);
-    if (std::abs(SignedAngle(turned.angle - match.angle)) < kLeastTurn ||
-        !turns_.LookAlike(match, turned))
-      return;
-    const float least = ScoreOfAllEdges(match);
-    RefineOne(turned, least, MostOcclusionFor(least));
-    if (ScoreOfAllEdges(turned) > least) match = turned;
   }
 
   const Search& search_;
@@ -215,21 +184,29 @@ class Refinement {
 }  // namespace
 
 Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>& edges,
-                         Matches candidates, std::span<const size_t> rivalOf) {
+                         Matches candidates) {
   const ComparedEdges compared(search, edges);
   const Refinement refinement(search, compared);
-  const size_t count = candidates.size() - rivalOf.size();
-  const std::span first = std::span(candidates).first(count);
-  const Rivals rivals{std::span(candidates).subspan(count), rivalOf};
-  // Mostly the leading candidates show whole parts, and then no other could take their place.
-  const std::span leading = first.first(std::min(search.matchCount, count));
-  refinement.Refine(first, 0, leading.size(), rivals);
-  Matches matches;
-  if (std::ranges::all_of(leading, ShowsWholeEdge)) matches = refinement.Choose(leading);
-  if (matches.size() < search.matchCount) {
-    refinement.Refine(first, leading.size(), count, rivals);
-    matches = refinement.Choose(first);
+  const auto join = [](Matches& all, const Matches& more) {
+    all.insert(all.end(), more.begin(), more.end());
+  };
+  const auto others = candidates.begin() + std::min(search.matchCount, candidates.size());
+  Matches poses = refinement.Refine({candidates.begin(), others}), whole;
+  std::ranges::copy_if(poses, std::back_inserter(whole), Refinement::IsWhole);
+  Matches parts = refinement.FindParts(whole);
+  // Mostly that was all. Else the other candidates count, but for those on a part that is whole.
+  if (parts.size() < search.matchCount) {
+    candidates.erase(candidates.begin(), others);
+    std::erase_if(candidates, [&](const GeometricMatch& candidate) {
+      return std::ranges::any_of(
+          whole, [&](const GeometricMatch& part) { return search.LieTogether(part, candidate); });
+    });
+    join(poses, refinement.Refine(std::move(candidates)));
+    parts = refinement.FindParts(std::move(poses));
+    join(parts, refinement.BestTurns(parts));
+    parts = refinement.FindParts(std::move(parts));
   }
+  Matches matches = refinement.Choose(std::move(parts));
   refinement.AddFurtherScores(matches);
   return matches;
 }

@@ -64,28 +64,17 @@ void LimitPose(const GHT_MatchSetupData& setup, GeometricMatch& match) {
                     : ReportedAngle(Limited(SignedAngle(match.angle), -kAngleSlack, kAngleSlack));
 }
 
-bool PartTurns::LookAlike(const GeometricMatch& a, const GeometricMatch& b) const {
-  constexpr double kLeastShare = 0.75;
-  return SharedEdge(a, b, /*reach=*/3) >= kLeastShare;
-}
-
-bool PartTurns::AreOnOnePart(const GeometricMatch& a, const GeometricMatch& b) const {
-  constexpr double kLeastTurn = 10;
-  const PointDouble way = ToDouble(b.position) - ToDouble(a.position);
-  return PointLength(way) <= a.scale * search_.model.size.Reach() &&
-         std::abs(SignedAngle(b.angle - a.angle)) >= kLeastTurn && LookAlike(a, b);
-}
-
-bool PartTurns::SeesNoMore(const GeometricMatch& weaker, const GeometricMatch& better) const {
-  constexpr double kLeastShare = 0.9;
+bool PartTurns::ShareEdge(const GeometricMatch& match, const GeometricMatch& other) const {
+  constexpr double kLeastShare = 0.5;
   constexpr int kShownReach = 1, kSharedReach = 3;
-  const PointDouble way = ToDouble(weaker.position) - ToDouble(better.position);
-  if (PointLength(way) > better.scale * search_.model.size.Reach() * 2) return false;
-  const Placement inImage(weaker), inBetter = SeenFrom(better, weaker);
+  const double radius = PointLength(search_.model.size.ReferencePoint());
+  const PointDouble way = ToDouble(match.position) - ToDouble(other.position);
+  if (PointLength(way) > (match.scale + other.scale) * radius) return false;  // apart
+  const Placement inImage(match), inOther = SeenFrom(other, match);
   size_t shown = 0, shared = 0;
   for (const DirectedPoint& point : edges_.templatePoints) {
     if (!HasEdgeNear(edges_.imageMarks, inImage(point.at), kShownReach)) continue;
-    ++shown, shared += HasEdgeNear(edges_.templateMarks, inBetter(point.at), kSharedReach);
+    ++shown, shared += HasEdgeNear(edges_.templateMarks, inOther(point.at), kSharedReach);
   }
   return double(shared) >= kLeastShare * double(shown);
 }

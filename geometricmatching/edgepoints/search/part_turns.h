@@ -23,13 +23,9 @@ class PartTurns {
   // Both outlive it.
   PartTurns(const Search& search, const ComparedEdges& edges) : search_(search), edges_(edges) {}
 
-  // Whether three quarters of the edge lie in the same places in both.
-  bool LookAlike(const GeometricMatch& a, const GeometricMatch& b) const;
-  // Whether the two lie on one part, which looks much the same at both angles.
-  bool AreOnOnePart(const GeometricMatch& a, const GeometricMatch& b) const;
-  // Whether nearly all that the image shows of the weaker one's edge is edge of the better one,
-  // too. Then it is no part of its own.
-  bool SeesNoMore(const GeometricMatch& weaker, const GeometricMatch& better) const;
+  // Whether half of the edge that the image shows of the one is edge of the other, too. Then both
+  // lie on one part.
+  bool ShareEdge(const GeometricMatch& match, const GeometricMatch& other) const;
   // Turns the match about its middle to where most of its points meet an edge, at the angles that
   // the ranges admit or at the others.
   GeometricMatch BestTurn(const GeometricMatch& match, bool admitted) const;

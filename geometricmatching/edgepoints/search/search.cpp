@@ -59,13 +59,12 @@ Matches TraceAndVote(const Search& search, std::span<const GHTTemplateLevel> lev
   return candidates;
 }
 
-// The dropped ones of `all` that lie on a candidate are appended as its rivals. Returns whose they
-// are.
-std::vector<size_t> AppendRivals(const Search& search, const Matches& all, Matches& candidates) {
+// Appends the dropped ones of `all` that lie on a candidate, and may show its part in a better
+// turn.
+void AppendRivals(const Search& search, const Matches& all, Matches& candidates) {
   constexpr size_t kMostOfEach = 40;  // a round part has about 36
   const std::span kept(candidates);
   Matches rivals;
-  std::vector<size_t> rivalOf;
   for (size_t i = 0; i < kept.size(); ++i) {
     const auto isOnIt = [&](const GeometricMatch& other) {
       return search.LieTogether(other, kept[i]);
@@ -78,11 +77,10 @@ std::vector<size_t> AppendRivals(const Search& search, const Matches& all, Match
         return candidate.position == other.position && candidate.angle == other.angle;
       };
       if (search.AreRivals(kept[i], other) && std::ranges::none_of(kept, isTheSame))
-        rivals.push_back(other), rivalOf.push_back(i);
+        rivals.push_back(other);
     }
   }
   candidates.insert(candidates.end(), rivals.begin(), rivals.end());
-  return rivalOf;
 }
 
 Matches FindMatches(const Search& search) {
@@ -106,7 +104,7 @@ Matches FindMatches(const Search& search) {
   SuppressOverlappingMatches(candidates, options.duplicates, search.model.size,
                              search.setup.ScaleInvariant());
   KeepBestOfEachPart(search, options.resultFactorOverride, /*share=*/1, candidates);
-  const std::vector<size_t> rivalOf = AppendRivals(search, all, candidates);
+  AppendRivals(search, all, candidates);
 
   // A refinement may let a candidate grow and drift, and the scores look round it.
   traced.back()->DropPointsFarFrom(candidates, [&](float scale) {
@@ -115,7 +113,7 @@ Matches FindMatches(const Search& search) {
     return kGrowth * radius * scale + kDrift * std::max(scale, 1.f);
   });
   return RefineGHTMatches(search, traced.back()->EdgePoints(/*subpixel=*/true),
-                          std::move(candidates), rivalOf);
+                          std::move(candidates));
 }
 
 }  // namespace

@@ -75,11 +75,9 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
 // Moves each to the best place, angle and scale near it, and sorts them anew.
 void RefineGHTCandidatesOnLevel(const Search& search, const GHTTemplateLevel& level,
                                 const EdgePointIndex& edges, Matches& candidates);
-// Refines and scores the candidates, and keeps the best. `edges` are those of the full image. The
-// last candidates are rivals of earlier ones, one for each index in `rivalOf`: a rival only takes
-// the other's place if it scores higher over the whole edge.
+// The matches among the candidates, with their scores. `edges` are those of the full image.
 Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>& edges,
-                         Matches candidates, std::span<const size_t> rivalOf);
+                         Matches candidates);
 // `image` is the caller's, of any depth.
 void PrepareGHTScoreMap(const Search& search, const GRImage_struct* image,
                         const GRImage_struct* templateImage, const Matches& matches);
