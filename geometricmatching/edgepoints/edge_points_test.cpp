@@ -253,6 +253,54 @@ TEST(EdgePoints, AsManyPartsAreReportedAsThereAreWithoutSeparationLimits) {
     EXPECT_EQ(search(cutDisc(140, angle), learnt).size(), 1u) << angle;
 }
 
+TEST(EdgePoints, BrightAndDarkCoresTellTheTurnOfACable) {
+  const auto cable = [](int side, double degrees) {
+    return GeneratedImage<PixelU8>(side, side, [=](int x, int y) {
+      const PointDouble middle{side / 2.0, side / 2.0};
+      const PointDouble p = Placement({}, -degrees, 1)(PixelCentre({x, y}) - middle);
+      const auto step = [&](const DiscOutline& disc) { return std::erfc(disc(p)) / 2; };
+      double grey = 40 + 80 * step({{}, 60});
+      for (int i = 0; i < 8; ++i)
+        grey += (i == 1 || i == 4 ? -70 : 100) * step({40 * ScreenDirection(45 * i), 11});
+      return uint8_t(grey);
+    });
+  };
+  const TestImage learnt = cable(140, 0);
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  for (const EdgePointSearch& search : {EdgePointSearch(), kFindEveryPart}) {
+    for (double angle = 7; angle < 360; angle += 29)
+      EXPECT_TRUE(IsAt(search(cable(180, angle), learnt), {{90, 90}, angle})) << angle;
+  }
+}
+
+// Other edges lie within 10 pixels of the part's, or the part itself does, moved along its length.
+TEST(EdgePoints, WhatShowsLittleOfAPartOrNothingNewIsNone) {
+  const auto box = [](PointDouble p, double a, double b) {
+    return std::max(std::abs(p.x) - a, std::abs(p.y) - b);
+  };
+  const auto lever = [&](PointDouble p) {
+    return std::min(DiscOutline{{-20, 0}, 14}(p), box(p - PointDouble{8, 0}, 28, 6));
+  };
+  const auto bar = [&](PointDouble p) { return box(p, 60, 6); };
+  const auto washer = [](PointDouble p) { return std::abs(PointLength(p) - 21) - 7; };
+  const auto learn = [](const TestImage& image) {
+    ASSERT_TRUE(ovraLearnGeometricPattern3(image, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  };
+  const TestImage learntLever = TurnedPart(90, 0, lever),
+                  learntBar = PartImage(140, 34, [&](PointDouble p) {
+                    return bar(p - PointDouble{70, 17});
+                  });
+  learn(learntLever), learn(learntBar);
+  for (EdgePointSearch search : {EdgePointSearch(), kFindEveryPart}) {
+    search.options.matchCount = 4, search.options.mode += OVRA_GEOMETRIC_OCCLUSION;
+    for (const double angle : {10, 55, 100, 145}) {
+      EXPECT_EQ(search(TurnedPart(190, angle, bar), learntBar).size(), 1u) << angle;
+      EXPECT_EQ(search(TurnedPart(190, angle, lever), learntLever).size(), 1u) << angle;
+      EXPECT_EQ(search(TurnedPart(130, angle, washer), learntLever).size(), 0u) << angle;
+    }
+  }
+}
+
 // On a coarse level little but the ring is left, and all turns look alike.
 TEST(EdgePoints, ALetterTellsTheTurnOfARing) {
   const auto scene = [](int side, double degrees) {
