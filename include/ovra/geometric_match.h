@@ -1,8 +1,12 @@
 /* Finding a part by its edges: turned, scaled, partly hidden or in reversed contrast.
  *
- * Edge points are for parts of 20 pixels and more. For smaller ones use ovraMatchPattern4
- * (ovra/pattern_match.h) with its options 103 = 1 and 104 = 100: of 720 poses of parts 12 pixels
- * long it turned 29 wrongly, and edge points missed 264 and turned 152.
+ * Edge points are for parts of 20 pixels and more. Up to 45, ovraMatchPattern4
+ * (ovra/pattern_match.h) with its options 103 = 1 and 104 = 100 is surer of whole parts at their
+ * own size: of 666 poses of parts 12 pixels long it missed or turned 33, and edge points 339; of
+ * 555 of parts of 25 pixels, 3 and 76.
+ *
+ * Of all poses on a part the one that shows most of its edge is reported, in place and direction.
+ * A match shows at least 40 percent of the edge that may not be hidden.
  *
  * The defaults are made for speed. TO FIND EVERY PART, SET THESE FIVE:
  *
@@ -10,11 +14,15 @@
  *
  * As a list they are {22, 0}, {15, 0}, {18, -1}, {23, 10}, {24, 10}. Give it to
  * ovraMatchGeometricPattern5, or store it with the template for the other searches by
- * ovraSetAdvancedGeometricPatternOptions. They take about twice the time. Of 3,600 plain parts,
- * each alone on a plain ground, they missed none and the defaults 0.1 percent; at 80 to 120 percent
- * of the size, 0.1 percent lay more than a pixel or degree off, and 2 percent by the defaults. Keep
- * the two factors with the other three, or repeats of the strongest part fill the lists as soon as
- * several are wanted. A `subsamplingFactor` of 1 only takes longer.
+ * ovraSetAdvancedGeometricPatternOptions. They take up to twice the time. Of 3,600 plain parts at
+ * 80 to 120 percent of the size, each alone on a plain ground, they lost none and the defaults 5;
+ * they matter more where other things lie beside the part. Keep the two factors with the other
+ * three, or repeats of the strongest part fill the lists as soon as several are wanted. A
+ * `subsamplingFactor` of 1 only takes longer.
+ *
+ * WHERE THE LIGHT STAYS EVEN, ADD {26, 8}. Then the grey values count for the score, and also
+ * choose among the poses on a part: of 540 parts of 45 pixels 16 came turned, and 43 without. Under
+ * a strong shade that does not turn with the part, more are turned or missed.
  *
  * What the template is learnt from:
  * - Every edge in its image counts, also those of neighbouring parts: mask them.
@@ -22,19 +30,18 @@
  *   may lie between the default's seed rows and columns, and is not learnt then.
  * - Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
  *
- * Where parts touch or hide each other, more matches than there are parts bring wrong ones at
- * scores of over 800. Add {26, 3}, which scores by the edge fit alone: beside 1,296 such parts the
- * five gave 163 wrong matches, and 73 with it. A hidden end of a part may leave its position a
- * pixel off.
+ * Where parts touch or hide each other, a hidden end may leave a position a pixel off. More matches
+ * may be asked for than there are parts: beside 2,180 such parts 12 wrong ones came.
  *
  * The score stays high wherever the template's edges lie within 10 pixels of any edge. In dense
- * clutter, such as a circuit board, wrong poses pass 800: look at `correlationScore` too. A BARCODE
- * BESIDE THE PART CAN HIDE IT: of 450 parts, 128 were passed over for a place in the code by the
- * defaults, and 4 by the five. Search a region without the code, which found all.
+ * clutter, such as a circuit board, wrong poses pass 800: 119 did in 876 photographs without the
+ * part, and 11 with {26, 8}. A BARCODE BESIDE THE PART CAN HIDE IT: of 880 parts, 295 were passed
+ * over by the defaults, and 101 by the five. Search a region without the code, which found all.
  *
  * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as
- * a disc with a notch, but not most of those that lack a quarter of their edge. A part up to 5
- * degrees outside is reported at the end of the range, and so is one in ten up to 9.
+ * a disc with a notch, but not all: of 296 parts 40 were reported, and 80 when they lacked a quarter
+ * of their edge. A part up to 5 degrees outside is reported at the end of the range, and so is one
+ * in ten at 6.
  *
  * Images are U8, I16 or U16. Angles are degrees, counter-clockwise on the screen. A match's
  * position is where the template's point (width / 2.0, height / 2.0) lies, half a pixel right of
@@ -117,7 +124,8 @@ typedef struct GHTAdvancedMatchOptions2_struct {
    * no nearer by it. */
   uint32_t contourIterations;
   /* [26: 0] 2k - 1 makes the score the mean of the scores in k, a sum of 1 for edge proximity, 2
-   * for edge fit and 4 for correlation; 2k takes the plain score in too. */
+   * for edge fit and 4 for correlation; 2k takes the plain score in too. With the correlation, the
+   * grey values also choose among the poses on a part. */
   uint32_t scoreMode;
   uint32_t angleStep; /* [27: 0] up to 180; 0 is that of the search mode */
 } GHTAdvancedMatchOptions2_struct;
