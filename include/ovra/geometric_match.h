@@ -39,9 +39,8 @@
  * over by the defaults, and 101 by the five. Search a region without the code, which found all.
  *
  * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as
- * a disc with a notch, but not all: of 296 parts 40 were reported, and 80 when they lacked a quarter
- * of their edge. A part up to 5 degrees outside is reported at the end of the range, and so is one
- * in ten at 6.
+ * a disc with a notch, but not all: of 296 parts 18 were reported, and 49 that lacked a quarter of
+ * their edge. A part up to 5 degrees outside is reported at the end of the range.
  *
  * Images are U8, I16 or U16. Angles are degrees, counter-clockwise on the screen. A match's
  * position is where the template's point (width / 2.0, height / 2.0) lies, half a pixel right of

@@ -46,8 +46,7 @@ class Refinement {
     const double least = kLeastShown * (1 - MostAdmittedOcclusion(search_.setup) / 100);
     ForEachInParallel(poses, WorkOfAPose(), [&](GeometricMatch& pose) {
       GeometricMatch exact = pose;
-      Sharpen(exact);
-      const double likeness = Likeness(exact);
+      const double likeness = Sharpen(exact);
       if (!search_.setup.options.skipPoseRefinement) pose = exact;
       LimitPose(search_.setup, pose);
       pose.score = float(likeness);
@@ -83,7 +82,7 @@ class Refinement {
     for (const GeometricMatch& part : parts) {
       if (matches.size() == search_.matchCount) break;
       if (part.score >= search_.minimumScore && IsOcclusionAdmitted(search_.setup, part) &&
-          !turns_.IsOutside(part, [&](GeometricMatch& turned) { Sharpen(turned); }))
+          !turns_.IsOutside(part, [&](GeometricMatch& turned) { return Sharpen(turned); }))
         matches.push_back(part);
     }
     SortByScore(matches);
@@ -110,13 +109,14 @@ class Refinement {
                                    : mode == kReversedContrast;
   }
 
-  // Moves a match to the exact pose near it, at any angle.
-  void Sharpen(GeometricMatch& match) const {
+  // Moves a match to the exact pose near it, at any angle, and returns its Likeness.
+  double Sharpen(GeometricMatch& match) const {
     constexpr int kIterations = 5;
     constexpr double kConvergence = 0.1;
     RefinePose(edges_.imagePoints, edges_.templatePoints, across_,
                IsReversed(match) ? PartnerRule::kReversedDirection : PartnerRule::kSameDirection,
                kIterations, kConvergence, match);
+    return Likeness(match);
   }
 
   // From 0 to 1. Shading would mislead the grey values, so they only count if the caller wants it.

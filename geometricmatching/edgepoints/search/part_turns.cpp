@@ -32,15 +32,6 @@ bool HasEdgeNear(GreyPlane edges, PointDouble at, int reach) {
   return false;
 }
 
-// The share of the points that have an edge near them.
-double ShareOnEdges(GreyPlane edges, std::span<const DirectedPoint> points, const Placement& place,
-                    int reach) {
-  const auto hasEdge = [&](const DirectedPoint& point) {
-    return HasEdgeNear(edges, place(point.at), reach);
-  };
-  return double(std::ranges::count_if(points, hasEdge)) / points.size();
-}
-
 }  // namespace
 
 ComparedEdges::ComparedEdges(const Search& search, const std::vector<DirectedPoint>& ofImage)
@@ -85,30 +76,19 @@ GeometricMatch PartTurns::BestTurn(const GeometricMatch& match, bool admitted) c
 }
 
 bool PartTurns::IsOutside(const GeometricMatch& match,
-                          FunctionRef<void(GeometricMatch&)> sharpen) const {
-  // Shares of the edge that show in the image: of a whole part, and of one that is there at all.
-  constexpr double kWhole = 0.97, kLeastShown = 0.7;
-  const double matchShown = ShownShare(match);
-  if (AdmitsAll() || matchShown >= kWhole) return false;
-  GeometricMatch outside = BestTurn(match, /*admitted=*/false);
-  sharpen(outside);
-  double shown = ShownShare(outside);
-  if (shown < kWhole) {
-    GeometricMatch other = TurnOutOnItsEdge(match);
-    sharpen(other);
-    const double otherShown = ShownShare(other);
-    if (otherShown > shown && LieTogether(match, other)) outside = other, shown = otherShown;
+                          FunctionRef<double(GeometricMatch&)> sharpen) const {
+  constexpr double kLeastGain = 0.04;  // noise alone favours one of two like turns by less
+  if (AdmitsAll()) return false;
+  GeometricMatch inside = match;
+  const double shown = sharpen(inside);
+  if (!Admits(-ToRadians(inside.angle))) return true;
+  if (shown + kLeastGain >= 1) return false;
+  for (GeometricMatch turned : {BestTurn(match, /*admitted=*/false), TurnOutOnItsEdge(match)}) {
+    if (sharpen(turned) > shown + kLeastGain && !Admits(-ToRadians(turned.angle)) &&
+        LieTogether(match, turned))
+      return true;
   }
-  if (shown < kLeastShown || Admits(-ToRadians(outside.angle))) return false;
-  GeometricMatch inside = BestTurn(outside, /*admitted=*/true);
-  sharpen(inside);
-  if (!Admits(-ToRadians(inside.angle))) LimitPose(search_.setup, inside);
-  double insideShown = ShownShare(inside);
-  if (matchShown > insideShown) inside = match, insideShown = matchShown;
-  // Only the edge that the two turns do not share tells them apart. Without any, the part is
-  // inside; else it is outside if more than half of that edge speaks for it.
-  const double telling = 1 - SharedEdge(inside, outside, /*reach=*/2);
-  return telling > 1 - kWhole && shown - insideShown > 0.5 * telling;
+  return false;
 }
 
 GeometricMatch PartTurns::BestTurnAbout(PointDouble seen, const PointsAboutMiddle& part,
@@ -160,15 +140,6 @@ Placement PartTurns::SeenFrom(const GeometricMatch& a, const GeometricMatch& b) 
   const PointDouble centre =
       Placement({}, -a.angle, 1 / a.scale)(way) + search_.model.size.ReferencePoint();
   return Placement(centre, b.angle - a.angle, b.scale / a.scale);
-}
-
-// The share of the edge in `b` that lies within `reach` pixels of that in `a`.
-double PartTurns::SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const {
-  return ShareOnEdges(edges_.templateMarks, edges_.templatePoints, SeenFrom(a, b), reach);
-}
-
-double PartTurns::ShownShare(const GeometricMatch& match) const {
-  return ShareOnEdges(edges_.imageMarks, edges_.templatePoints, Placement(match), /*reach=*/1);
 }
 
 }  // namespace GeometricMatching::GHT

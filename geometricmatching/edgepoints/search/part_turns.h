@@ -30,8 +30,8 @@ class PartTurns {
   // the ranges admit or at the others.
   GeometricMatch BestTurn(const GeometricMatch& match, bool admitted) const;
   // Whether the part lies in a turn outside the angle ranges. `sharpen` moves a match to the exact
-  // pose near it, at any angle.
-  bool IsOutside(const GeometricMatch& match, FunctionRef<void(GeometricMatch&)> sharpen) const;
+  // pose near it, at any angle, and returns how much that is like the part, from 0 to 1.
+  bool IsOutside(const GeometricMatch& match, FunctionRef<double(GeometricMatch&)> sharpen) const;
 
  private:
   // The points are turned about the middle, which lies at `seen`.
@@ -44,8 +44,6 @@ class PartTurns {
   bool AdmitsAll() const;
   bool Admits(double clockwise) const;
   Placement SeenFrom(const GeometricMatch& a, const GeometricMatch& b) const;
-  double SharedEdge(const GeometricMatch& a, const GeometricMatch& b, int reach) const;
-  double ShownShare(const GeometricMatch& match) const;
 
   const Search& search_;
   const ComparedEdges& edges_;
