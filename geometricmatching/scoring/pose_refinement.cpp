@@ -9,8 +9,8 @@ namespace {
 constexpr int kDirectionLimit = 15;
 constexpr double kFirstRadius = 5, kLaterRadius = 1.5, kScoringRadius = 10;
 // Scales are learnt in steps of 10 percent, so a pose is up to 5 percent off to begin with, and
-// somewhat turned: a share of the part's radius. The radius narrows with each iteration.
-constexpr double kRoughness = 0.07, kNarrowing = 4;
+// somewhat turned: a share of the part's radius.
+constexpr double kRoughness = 0.07;
 constexpr double kLeastPairedShare = 0.3, kLargestScaleChange = 0.3;
 
 // The nearest one of about that direction.
@@ -58,7 +58,7 @@ double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> p
   for (int i = 0; i < std::min(iterations, kMostIterations); ++i) {
     const PointDouble position = ToDouble(match.position);
     const Placement place(position, angle, scale);
-    const double radius = std::max(firstRadius / std::pow(kNarrowing, i), reach * kLaterRadius);
+    const double radius = i == 0 ? firstRadius : reach * kLaterRadius;
     const double clockwise = angle == 0 ? 0 : 360 - angle;
     PoseCorrection correction;
     for (size_t k = 0; k < points.size(); ++k) {
