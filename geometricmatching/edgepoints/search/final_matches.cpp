@@ -58,21 +58,19 @@ class Refinement {
   // Then hardly any other pose can be more like the part.
   static bool IsWhole(const GeometricMatch& pose) { return pose.score >= 0.98f; }
 
-  // The best pose on each part, the best first.
-  Matches FindParts(Matches poses) const {
-    SortByScore(poses);
-    DropRepeats(poses, [&](const GeometricMatch& better, const GeometricMatch& pose) {
+  // Adds poses to the best ones of each part, and keeps the best of each, the best first.
+  void Add(const Matches& poses, Matches& parts) const {
+    parts.insert(parts.end(), poses.begin(), poses.end());
+    SortByScore(parts);
+    DropRepeats(parts, [&](const GeometricMatch& better, const GeometricMatch& pose) {
       return turns_.ShareEdge(pose, better);
     });
-    return poses;
   }
 
   // The votes lie some degrees apart, and what tells the turn may lie between them.
-  Matches BestTurns(const Matches& parts) const {
-    Matches turned;
-    for (const GeometricMatch& part : parts)
-      if (!IsWhole(part)) turned.push_back(turns_.BestTurn(part, /*admitted=*/true));
-    return Refine(std::move(turned));
+  Matches BestTurns(Matches parts) const {
+    for (GeometricMatch& part : parts) part = turns_.BestTurn(part, /*admitted=*/true);
+    return Refine(std::move(parts));
   }
 
   // The matches among the parts, best first, with their scores.
@@ -187,24 +185,13 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
                          Matches candidates) {
   const ComparedEdges compared(search, edges);
   const Refinement refinement(search, compared);
-  const auto join = [](Matches& all, const Matches& more) {
-    all.insert(all.end(), more.begin(), more.end());
-  };
   const auto others = candidates.begin() + std::min(search.matchCount, candidates.size());
-  Matches poses = refinement.Refine({candidates.begin(), others}), whole;
-  std::ranges::copy_if(poses, std::back_inserter(whole), Refinement::IsWhole);
-  Matches parts = refinement.FindParts(whole);
-  // Mostly that was all. Else the other candidates count, but for those on a part that is whole.
-  if (parts.size() < search.matchCount) {
-    candidates.erase(candidates.begin(), others);
-    std::erase_if(candidates, [&](const GeometricMatch& candidate) {
-      return std::ranges::any_of(
-          whole, [&](const GeometricMatch& part) { return search.LieTogether(part, candidate); });
-    });
-    join(poses, refinement.Refine(std::move(candidates)));
-    parts = refinement.FindParts(std::move(poses));
-    join(parts, refinement.BestTurns(parts));
-    parts = refinement.FindParts(std::move(parts));
+  Matches parts;
+  refinement.Add(refinement.Refine({candidates.begin(), others}), parts);
+  // Mostly that was all.
+  if (size_t(std::ranges::count_if(parts, Refinement::IsWhole)) < search.matchCount) {
+    refinement.Add(refinement.Refine({others, candidates.end()}), parts);
+    refinement.Add(refinement.BestTurns(parts), parts);
   }
   Matches matches = refinement.Choose(std::move(parts));
   refinement.AddFurtherScores(matches);
