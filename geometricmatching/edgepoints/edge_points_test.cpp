@@ -315,10 +315,13 @@ TEST(EdgePoints, ALetterTellsTheTurnOfARing) {
   };
   const TestImage learnt = scene(180, 0);
   ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
-  for (double angle = 7; angle < 360; angle += 29) {
-    const auto matches = EdgePointSearch()(scene(240, angle), learnt);
-    ASSERT_EQ(matches.size(), 1u) << angle;
-    EXPECT_LT(PoseError(matches[0].pixel, {{120, 120}, angle}).degrees, 2) << angle;
+  for (const auto& [staysRough, degrees] : {std::pair{0., 2.}, {1., 5.}}) {
+    for (double angle = 7; angle < 360; angle += 29) {
+      const auto matches =
+          EdgePointSearch{.entries = {{19, staysRough}}}(scene(240, angle), learnt);
+      ASSERT_EQ(matches.size(), 1u) << angle;
+      EXPECT_LT(PoseError(matches[0].pixel, {{120, 120}, angle}).degrees, degrees) << angle;
+    }
   }
 }
 

@@ -45,11 +45,9 @@ class Refinement {
     constexpr double kLeastShown = 0.4;  // of the edge that must not be hidden
     const double least = kLeastShown * (1 - MostAdmittedOcclusion(search_.setup) / 100);
     ForEachInParallel(poses, WorkOfAPose(), [&](GeometricMatch& pose) {
-      GeometricMatch exact = pose;
-      const double likeness = Sharpen(exact);
-      if (!search_.setup.options.skipPoseRefinement) pose = exact;
+      const bool staysRough = search_.setup.options.skipPoseRefinement;
+      pose.score = float(staysRough ? Likeness(pose) : Sharpen(pose));
       LimitPose(search_.setup, pose);
-      pose.score = float(likeness);
     });
     std::erase_if(poses, [&](const GeometricMatch& pose) { return pose.score < least; });
     return poses;
@@ -188,9 +186,16 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
   const auto others = candidates.begin() + std::min(search.matchCount, candidates.size());
   Matches parts;
   refinement.Add(refinement.Refine({candidates.begin(), others}), parts);
-  // Mostly that was all.
+  const auto isOnWholePart = [&](const GeometricMatch& candidate) {
+    return std::ranges::any_of(parts, [&](const GeometricMatch& part) {
+      return Refinement::IsWhole(part) && search.LieTogether(part, candidate);
+    });
+  };
+  // Mostly that was all. Else the other candidates count, but for those on a part that is whole.
   if (size_t(std::ranges::count_if(parts, Refinement::IsWhole)) < search.matchCount) {
-    refinement.Add(refinement.Refine({others, candidates.end()}), parts);
+    candidates.erase(candidates.begin(), others);
+    std::erase_if(candidates, isOnWholePart);
+    refinement.Add(refinement.Refine(std::move(candidates)), parts);
     refinement.Add(refinement.BestTurns(parts), parts);
   }
   Matches matches = refinement.Choose(std::move(parts));
