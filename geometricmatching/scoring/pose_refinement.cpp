@@ -6,30 +6,28 @@
 namespace GeometricMatching {
 namespace {
 
-constexpr int kDirectionLimit = 15;
+constexpr int kMostTurn = 14;
 constexpr double kFirstRadius = 5, kLaterRadius = 1.5, kScoringRadius = 10;
 // Scales are learnt in steps of 10 percent, so a pose is up to 5 percent off to begin with, and
 // somewhat turned: a share of the part's radius.
 constexpr double kRoughness = 0.07;
 constexpr double kLeastPairedShare = 0.3, kLargestScaleChange = 0.3;
 
-// The nearest one of about that direction.
-std::optional<PointDouble> FindPartner(const EdgePointIndex& target, PointDouble at,
-                                       std::optional<int> direction, double radius) {
-  const double reach = std::trunc(radius + 1);
+}  // namespace
+
+std::optional<PointDouble> FindPartner(const EdgePointIndex& target, const DirectedPoint& point,
+                                       int mostTurn, double radius) {
+  const PointDouble reach{radius, radius}, pixel{1, 1};
   double nearest = HUGE_VAL;
   PointDouble partner{};
-  target.ForEachIn(at - PointDouble{reach, reach}, at + PointDouble{reach, reach},
-                   [&](const DirectedPoint& entry) {
-                     const int turn = direction ? std::abs(entry.direction - *direction) : 0;
-                     const double distance = SquaredLength(entry.at - at);
-                     if (distance < nearest && std::min(turn, 360 - turn) < kDirectionLimit)
-                       nearest = distance, partner = entry.at;
-                   });
+  target.ForEachIn(point.at - reach, point.at + reach + pixel, [&](const DirectedPoint& entry) {
+    const int turn = std::abs(entry.direction - point.direction);
+    const double distance = SquaredLength(entry.at - point.at);
+    if (distance < nearest && std::min(turn, 360 - turn) <= mostTurn)
+      nearest = distance, partner = entry.at;
+  });
   return nearest <= radius * radius ? std::optional(partner) : std::nullopt;
 }
-
-}  // namespace
 
 std::vector<PointDouble> WaysAcrossEdges(std::span<const DirectedPoint> points, PartnerRule rule) {
   if (rule == PartnerRule::kNearest)
@@ -45,6 +43,7 @@ double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> p
                   double convergence, GeometricMatch& match) {
   const double settled = convergence > 0 ? convergence * convergence : 1e-6;
   const int reversal = rule == PartnerRule::kReversedDirection ? 180 : 0;
+  const int mostTurn = rule == PartnerRule::kNearest ? kAnyTurn : kMostTurn;
   double angle = match.angle, scale = match.scale;
   double farthest = 0;
   for (const DirectedPoint& point : points) farthest = std::max(farthest, PointLength(point.at));
@@ -62,11 +61,10 @@ double RefinePose(const EdgePointIndex& target, std::span<const DirectedPoint> p
     const double clockwise = angle == 0 ? 0 : 360 - angle;
     PoseCorrection correction;
     for (size_t k = 0; k < points.size(); ++k) {
-      std::optional<int> direction;
-      if (rule != PartnerRule::kNearest)
-        direction = int(PositiveRemainder(int(points[k].direction - clockwise) + reversal, 360));
       const PointDouble at = place(points[k].at);
-      if (const auto partner = FindPartner(target, at, direction, radius))
+      const int direction =
+          int(PositiveRemainder(int(points[k].direction - clockwise) + reversal, 360));
+      if (const auto partner = FindPartner(target, {at, direction}, mostTurn, radius))
         correction.Add(at - position, place.turn(across[k]), *partner - at);
     }
     pairedShare = correction.count() / std::max(1.0, double(points.size()));
@@ -93,7 +91,7 @@ void ScoreByPartners(const EdgePointIndex& target, std::span<const DirectedPoint
   double paired = 0, squares = 0;
   for (const DirectedPoint& point : points) {
     const PointDouble at = place(point.at);
-    if (const auto partner = FindPartner(target, at, std::nullopt, kScoringRadius))
+    if (const auto partner = FindPartner(target, {at, 0}, kAnyTurn, kScoringRadius))
       ++paired, squares += SquaredLength(*partner - at);
   }
   match.occlusion = paired ? float((points.size() - paired) / points.size() * 100) : 100;

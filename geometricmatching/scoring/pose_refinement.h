@@ -9,6 +9,12 @@ namespace GeometricMatching {
 // Whether partners have about the same direction, about the opposite one, or are just the nearest.
 enum class PartnerRule { kSameDirection, kReversedDirection, kNearest };
 
+// The nearest edge point within the radius whose direction is at most that many degrees off. Both
+// directions are from 0 to below 360.
+inline constexpr int kAnyTurn = 180;
+std::optional<PointDouble> FindPartner(const EdgePointIndex& target, const DirectedPoint& point,
+                                       int mostTurn, double radius);
+
 // Unit vectors across the template's edge at each point: by its direction, or for kNearest by its
 // neighbours.
 std::vector<PointDouble> WaysAcrossEdges(std::span<const DirectedPoint> points, PartnerRule rule);

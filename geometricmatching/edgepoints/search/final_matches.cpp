@@ -132,21 +132,16 @@ class Refinement {
     const double reach =
         Limited(kUnevenness * match.scale * PointLength(search_.model.size.ReferencePoint()),
                 kLeastReach, kMostReach);
-    const PointDouble box{reach, reach}, pixel{1, 1};
     const int turn = int(std::round(match.angle)) + (IsReversed(match) ? 180 : 0);
     const Placement place(match);
     double sum = 0;
     for (size_t i = 0; i < across_.size(); ++i) {
       const auto& [point, learnt] = edges_.templatePoints[i];
-      const PointDouble at = place(point);
-      double nearest = reach * reach, off = reach;
-      edges_.imagePoints.ForEachIn(at - box, at + box + pixel, [&](const DirectedPoint& edge) {
-        const PointDouble gap = edge.at - at;
-        if (SquaredLength(gap) < nearest &&
-            std::abs(SignedAngle(edge.direction - learnt - turn)) <= kMostTurn)
-          nearest = SquaredLength(gap), off = Dot(gap, place.turn(across_[i]));
-      });
-      sum += 1 - off * off / (reach * reach);
+      const DirectedPoint sought{place(point), (learnt + turn) % 360};
+      const auto edge = FindPartner(edges_.imagePoints, sought, kMostTurn, reach);
+      if (!edge) continue;
+      const double off = Dot(*edge - sought.at, place.turn(across_[i])) / reach;
+      sum += 1 - off * off;
     }
     return sum / std::max(1.0, double(across_.size()));
   }
