@@ -84,9 +84,7 @@ bool PartTurns::IsOutside(const GeometricMatch& match,
   if (!Admits(-ToRadians(inside.angle))) return true;
   if (shown + kLeastGain >= 1) return false;
   for (GeometricMatch turned : {BestTurn(match, /*admitted=*/false), TurnOutOnItsEdge(match)}) {
-    if (sharpen(turned) > shown + kLeastGain && !Admits(-ToRadians(turned.angle)) &&
-        LieTogether(match, turned))
-      return true;
+    if (sharpen(turned) > shown + kLeastGain && !Admits(-ToRadians(turned.angle))) return true;
   }
   return false;
 }
@@ -112,12 +110,6 @@ GeometricMatch PartTurns::TurnOutOnItsEdge(const GeometricMatch& match) const {
     if (PointLength(edge.at - middle) <= reach) shown.push_back(edge.at);
   });
   return shown.empty() ? match : BestTurnAbout(CentroidOf(shown), part, /*admitted=*/false, match);
-}
-
-bool PartTurns::LieTogether(const GeometricMatch& a, const GeometricMatch& b) const {
-  const PointDouble middle = search_.model.aboutMiddle.middle;
-  const PointDouble way = Placement(b)(middle) - Placement(a)(middle);
-  return PointLength(way) <= a.scale * search_.model.size.Reach();
 }
 
 bool PartTurns::AdmitsAll() const {

@@ -40,7 +40,6 @@ class PartTurns {
   // The best turn outside the ranges if all the edge near the match is the part's. A match in a
   // wrong turn lies some pixels beside it.
   GeometricMatch TurnOutOnItsEdge(const GeometricMatch& match) const;
-  bool LieTogether(const GeometricMatch& a, const GeometricMatch& b) const;
   bool AdmitsAll() const;
   bool Admits(double clockwise) const;
   Placement SeenFrom(const GeometricMatch& a, const GeometricMatch& b) const;
