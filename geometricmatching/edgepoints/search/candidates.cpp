@@ -209,6 +209,13 @@ void KeepBestOfEachPart(const Search& search, uint32_t factor, double share, Mat
   }
 }
 
+void KeepRivals(const Search& search, const Matches& leading, Matches& candidates) {
+  std::erase_if(candidates, [&](const GeometricMatch& candidate) {
+    return std::ranges::none_of(leading,
+                                [&](auto& better) { return search.AreRivals(better, candidate); });
+  });
+}
+
 Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
                             const EdgePointIndex& edges) {
   const GHTMatchOptions& options = search.setup.options;
@@ -246,12 +253,7 @@ Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
   // that look alike may lead.
   Matches leading = candidates;
   KeepBestOfEachPart(search, options.candidateFactorOverride, /*share=*/0.9, leading);
-  if (leading.size() < candidates.size()) {
-    std::erase_if(candidates, [&](const GeometricMatch& candidate) {
-      return std::ranges::none_of(
-          leading, [&](auto& better) { return search.AreRivals(better, candidate); });
-    });
-  }
+  if (leading.size() < candidates.size()) KeepRivals(search, leading, candidates);
   SetCandidateCorners(candidates, search.model.size);
   return candidates;
 }

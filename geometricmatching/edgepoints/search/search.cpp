@@ -59,30 +59,6 @@ Matches TraceAndVote(const Search& search, std::span<const GHTTemplateLevel> lev
   return candidates;
 }
 
-// Appends the dropped ones of `all` that lie on a candidate, and may show its part in a better
-// turn.
-void AppendRivals(const Search& search, const Matches& all, Matches& candidates) {
-  constexpr size_t kMostOfEach = 40;  // a round part has about 36
-  const std::span kept(candidates);
-  Matches rivals;
-  for (size_t i = 0; i < kept.size(); ++i) {
-    const auto isOnIt = [&](const GeometricMatch& other) {
-      return search.LieTogether(other, kept[i]);
-    };
-    if (std::ranges::any_of(kept.first(i), isOnIt)) continue;  // the better one has the rivals
-    const size_t most = rivals.size() + kMostOfEach;
-    for (const GeometricMatch& other : all) {
-      if (rivals.size() == most) break;
-      const auto isTheSame = [&](const GeometricMatch& candidate) {
-        return candidate.position == other.position && candidate.angle == other.angle;
-      };
-      if (search.AreRivals(kept[i], other) && std::ranges::none_of(kept, isTheSame))
-        rivals.push_back(other);
-    }
-  }
-  candidates.insert(candidates.end(), rivals.begin(), rivals.end());
-}
-
 Matches FindMatches(const Search& search) {
   const GHTMatchOptions& options = search.setup.options;
   const auto levels = SearchedLevels(search);
@@ -100,11 +76,17 @@ Matches FindMatches(const Search& search) {
     });
     RefineGHTCandidatesOnLevel(search, levels[i], traced[i]->Index(), candidates);
   }
-  const Matches all = candidates;
+  Matches rivals = candidates;
   SuppressOverlappingMatches(candidates, options.duplicates, search.model.size,
                              search.setup.ScaleInvariant());
   KeepBestOfEachPart(search, options.resultFactorOverride, /*share=*/1, candidates);
-  AppendRivals(search, all, candidates);
+  KeepRivals(search, candidates, rivals);
+  std::erase_if(rivals, [&](const GeometricMatch& rival) {
+    return std::ranges::any_of(candidates, [&](const GeometricMatch& kept) {
+      return kept.position == rival.position && kept.angle == rival.angle;
+    });
+  });
+  candidates.insert(candidates.end(), rivals.begin(), rivals.end());
 
   // A refinement may let a candidate grow and drift, and the scores look round it.
   traced.back()->DropPointsFarFrom(candidates, [&](float scale) {

@@ -69,6 +69,8 @@ class SearchLevel {
 // KeepLeading with `factor` candidates for each match wanted, or 2 if that is 0. Where the turns of
 // some parts take up these places, the best candidates elsewhere are appended.
 void KeepBestOfEachPart(const Search& search, uint32_t factor, double share, Matches& candidates);
+// Keeps those that may show the part of a leading one in a better turn.
+void KeepRivals(const Search& search, const Matches& leading, Matches& candidates);
 // Candidates from the votes, best first, with their corners.
 Matches SearchGHTCandidates(const Search& search, const GHTTemplateLevel& level,
                             const EdgePointIndex& edges);
