@@ -65,8 +65,10 @@ class Refinement {
     });
   }
 
-  // The votes lie some degrees apart, and what tells the turn may lie between them.
+  // Of those that are not whole. The votes lie some degrees apart, and what tells the turn may lie
+  // between them.
   Matches BestTurns(Matches parts) const {
+    std::erase_if(parts, IsWhole);
     for (GeometricMatch& part : parts) part = turns_.BestTurn(part, /*admitted=*/true);
     return Refine(std::move(parts));
   }
@@ -178,20 +180,21 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
                          Matches candidates) {
   const ComparedEdges compared(search, edges);
   const Refinement refinement(search, compared);
-  const auto others = candidates.begin() + std::min(search.matchCount, candidates.size());
   Matches parts;
-  refinement.Add(refinement.Refine({candidates.begin(), others}), parts);
+  const auto isAll = [&] {
+    return size_t(std::ranges::count_if(parts, Refinement::IsWhole)) >= search.matchCount;
+  };
   const auto isOnWholePart = [&](const GeometricMatch& candidate) {
     return std::ranges::any_of(parts, [&](const GeometricMatch& part) {
       return Refinement::IsWhole(part) && search.LieTogether(part, candidate);
     });
   };
-  // Mostly that was all. Else the other candidates count, but for those on a part that is whole.
-  if (size_t(std::ranges::count_if(parts, Refinement::IsWhole)) < search.matchCount) {
-    candidates.erase(candidates.begin(), others);
-    std::erase_if(candidates, isOnWholePart);
-    refinement.Add(refinement.Refine(std::move(candidates)), parts);
-    refinement.Add(refinement.BestTurns(parts), parts);
+  // The others mostly need no look, and take the longest.
+  const auto others = candidates.begin() + std::min(search.matchCount, candidates.size());
+  for (Matches poses : {Matches(candidates.begin(), others), Matches(others, candidates.end())}) {
+    std::erase_if(poses, isOnWholePart);
+    if (!isAll()) refinement.Add(refinement.Refine(std::move(poses)), parts);
+    if (!isAll()) refinement.Add(refinement.BestTurns(parts), parts);
   }
   Matches matches = refinement.Choose(std::move(parts));
   refinement.AddFurtherScores(matches);
