@@ -34,12 +34,12 @@
  * may be asked for than there are parts: beside 2,180 such parts 12 wrong ones came.
  *
  * The score stays high wherever the template's edges lie within 10 pixels of any edge. In dense
- * clutter, such as a circuit board, wrong poses pass 800: 119 did in 876 photographs without the
+ * clutter, such as a circuit board, wrong poses pass 800: 122 did in 876 photographs without the
  * part, and 11 with {26, 8}. A BARCODE BESIDE THE PART CAN HIDE IT: of 880 parts, 295 were passed
  * over by the defaults, and 101 by the five. Search a region without the code, which found all.
  *
  * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as
- * a disc with a notch, but not all: of 296 parts 18 were reported, and 49 that lacked a quarter of
+ * a disc with a notch, but not all: of 296 parts 18 were reported, and 50 that lacked a quarter of
  * their edge. A part up to 5 degrees outside is reported at the end of the range.
  *
  * Images are U8, I16 or U16. Angles are degrees, counter-clockwise on the screen. A match's
