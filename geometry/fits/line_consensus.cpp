@@ -172,8 +172,9 @@ KERNEL Consensus FindConsensus(const Columns& points, const RandomPositions& ran
 }
 
 // The same, but a line that leans between an edge and a step in it gives way to one that most of
-// the points lie close to.
-Consensus FindCloseConsensus(const Columns& points, const RandomPositions& random, double radius) {
+// the points lie close to. `radius` is then `besideStep`.
+Consensus FindCloseConsensus(const Columns& points, const RandomPositions& random, double& radius,
+                             double besideStep) {
   const double closeRadius = Closeness::kRadius * radius;
   const size_t count = points.size();
   const auto countInliers = [&](const Consensus& found, double within) {
@@ -182,15 +183,18 @@ Consensus FindCloseConsensus(const Columns& points, const RandomPositions& rando
   const Consensus found = FindConsensus(points, random, radius);
   if (!Closeness{countInliers(found, closeRadius), found.count, count}.IsDoubtful()) return found;
   const Consensus closer = FindConsensus(points, random, closeRadius);
-  const bool isCertain = Closeness{closer.count, countInliers(closer, radius), count}.IsCertain();
-  return isCertain ? closer : found;
+  const size_t inliers = countInliers(closer, besideStep);
+  if (!Closeness{closer.count, inliers, count}.IsCertain()) return found;
+  radius = besideStep;
+  return closer;
 }
 
 }  // namespace
 
-bool KeepLineConsensus(PointSet& set, double radius) {
+bool KeepLineConsensus(PointSet& set, double radius, bool onlyOutliers) {
   const RandomPositions random = set.Shuffle();
-  const Consensus found = FindCloseConsensus(Columns(set.points), random, radius);
+  const double besideStep = onlyOutliers ? 2 * Closeness::kRadius * radius : radius;
+  const Consensus found = FindCloseConsensus(Columns(set.points), random, radius, besideStep);
   if (!found.line) return false;
   set.StartAt(found.start);  // the order decides between equally bad points
   set.KeepIf([&](PointDouble p) { return found.line->Distance(p) < radius; });

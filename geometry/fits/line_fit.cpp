@@ -105,7 +105,7 @@ Status FitLineImpl(std::span<const PointFloat> points, const LineFitOptions& opt
     int32_t budget = options.maxIterations;
     PointSet set(points);
     if (budget != 1) {
-      if (!KeepLineConsensus(set, options.pixelRadius)) {
+      if (!KeepLineConsensus(set, options.pixelRadius, onlyOutliers)) {
         set = PointSet(points);
       } else if (budget == 0) {
         budget = INT32_MAX;

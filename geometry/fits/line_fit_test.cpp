@@ -66,14 +66,17 @@ TEST(LineFit, NeighboursMovedAsideDoNotTiltIt) {
     int count, moved;
     double aside;
     int leastKept;
+    bool onlyOutliers = false;
   };
-  for (const Case& c : {Case{32, 0, 0, 32}, Case{53, 0, 0, 53}, Case{31, 3, 5, 28},
-                        Case{31, 5, 9, 26}, Case{100, 30, 4, 70}, Case{7, 1, 12, 6}}) {
+  for (const Case& c :
+       {Case{32, 0, 0, 32}, Case{53, 0, 0, 53}, Case{31, 3, 5, 28}, Case{31, 5, 9, 26},
+        Case{100, 30, 4, 70}, Case{7, 1, 12, 6}, Case{60, 12, 3, 48, /*onlyOutliers=*/true}}) {
     for (int first = 0; first + c.moved <= c.count; ++first) {
       Points points = PointsOnSegment({20, 30}, {20 + 2.0 * c.count, 30}, c.count, 0.3);
       for (int i = first; i < first + c.moved; ++i) points[i].y += float(c.aside);
       LineFit fit;
-      ASSERT_EQ(FitLineImpl(points, kDefaultLineFitOptions, fit), kSuccess);
+      ASSERT_EQ(FitLineImpl(points, kDefaultLineFitOptions, fit, nullptr, c.onlyOutliers),
+                kSuccess);
       EXPECT_EQ(fit.keptCount, uint32_t(c.leastKept)) << c.count << ' ' << first;
       EXPECT_THAT(fit.segment.start.y, testing::FloatNear(30, 0.5)) << c.count << ' ' << first;
       EXPECT_THAT(fit.segment.end.y, testing::FloatNear(30, 0.5)) << c.count << ' ' << first;
