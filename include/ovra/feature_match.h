@@ -16,7 +16,7 @@
  * - parts whose turn shows in a small detail alone. Holes of less than 12 pixels are not looked at,
  *   or of less than 10 in parts of up to 75; a disc's flat or notch of less than 3 may be passed
  *   over, and so may what tells a large egg from an ellipse. Such parts may come at a wrong angle
- *   with a score of 1000: of 240 eggs of 120 to 200 pixels 79 did, and by edge points 9.
+ *   with a score of up to 1000: of 1,440 eggs of 120 to 200 pixels 413 did, and by edge points 105.
  *
  * What to set:
  * - For parts of plain outline, OVRA_GEOMETRIC_OCCLUSION with a `maximumOcclusion` of 10. It admits

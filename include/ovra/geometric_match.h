@@ -31,7 +31,7 @@
  * - Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
  *
  * Where parts touch or hide each other, a hidden end may leave a position a pixel off. More matches
- * may be asked for than there are parts: beside 2,180 such parts 12 wrong ones came.
+ * may be asked for than there are parts: beside 2,180 such parts 15 wrong ones and 30 repeats came.
  *
  * The score stays high wherever the template's edges lie within 10 pixels of any edge. In dense
  * clutter, such as a circuit board, wrong poses pass 800: 122 did in 876 photographs without the
