@@ -111,7 +111,11 @@ Status FitLineImpl(std::span<const PointFloat> points, const LineFitOptions& opt
         budget = INT32_MAX;
       }
     }
-    const Refinement refinement{options.minimumScore, MostFits(budget, points.size()),
+    size_t mostFits = MostFits(budget, points.size());
+    // Less than half of the points that a line can spare are outliers, as for circles: of a bowed
+    // side with few edges only two would be left.
+    if (onlyOutliers) mostFits = std::min(mostFits, (set.size() - 2) / 2);
+    const Refinement refinement{options.minimumScore, uint32_t(mostFits),
                                 options.pixelRadius * options.pixelRadius * float(set.size())};
     fit = FitLineToSet(points, std::move(set), refinement, usedPoints, onlyOutliers);
   });

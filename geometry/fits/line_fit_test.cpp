@@ -84,6 +84,19 @@ TEST(LineFit, NeighboursMovedAsideDoNotTiltIt) {
   }
 }
 
+TEST(LineFit, KeepsFewPointsOfABowedSide) {
+  for (const int count : {4, 6, 7, 12}) {
+    for (const double bow : {1.0, 2.0, 3.5}) {
+      Points points = PointsOnSegment({20, 30}, {120, 30}, count);
+      for (PointFloat& p : points) p.y += float(bow * std::pow((p.x - 70) / 50, 2));
+      LineFit fit;
+      ASSERT_EQ(FitLineImpl(points, kDefaultLineFitOptions, fit, nullptr, /*onlyOutliers=*/true),
+                kSuccess);
+      EXPECT_EQ(fit.keptCount, uint32_t(count)) << "bowed by " << bow;
+    }
+  }
+}
+
 TEST(LineFit, FindsALineAmongStrays) {
   constexpr int kSets = 200;
   for (const auto& [count, oneIn] : {std::pair{36, 3}, {60, 5}}) {
