@@ -99,7 +99,7 @@ void FitCircleRobust(std::span<const PointFloat> points, const CircleFitOptions&
   PointSet set = all;
   const CircleSearch search{options.pixelRadius, frame.scale};
   const int32_t trials = TrialCount(options.maxIterations, points.size(), search.kSampleSize);
-  const auto consensus = FindConsensus(set, trials, search);
+  const auto consensus = FindConsensus(set, trials, search, onlyOutliers);
   Describe(consensus.value_or(CircleModel{frame.origin, 0}), fit);  // stands if the refit fails
   if (!consensus) return;
   LeaveOutChip(set, all, *consensus, search);

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "geometry/fits/point_set.h"
+#include "platform/services/runtime/status.h"
 
 // The least score that a fit among outliers is asked for, as a fraction.
 inline constexpr double kLeastRobustScore = 0.01;
@@ -31,10 +32,19 @@ std::array<PointDouble, N> DrawSample(std::span<const PointDouble> points,
   return sample;
 }
 
+// The shape of least squares, or nothing when there is none.
+template <class Search>
+std::optional<typename Search::Shape> FittedTo(std::span<const PointDouble> points) {
+  std::optional<typename Search::Shape> shape;
+  if (points.size() > Search::kSampleSize) (void)StatusOf([&] { shape = Search::Fitted(points); });
+  return shape;
+}
+
 // Leaves the inliers of the best shape in `set`, shuffled. A Search has:
 //   Shape, kSampleSize
 //   radius                 within which a point is an inlier
 //   Through(sample)         a shape, or nothing for a degenerate sample
+//   Fitted(points)          the shape of least squares; throws when there is none
 //   IsInlier(shape, point)
 //   kLeastInWindow          the inliers below which a shape is dropped at once
 //   EnoughAt(trial)         the share of inliers that ends the search before this trial
@@ -42,9 +52,21 @@ std::array<PointDouble, N> DrawSample(std::span<const PointDouble> points,
 // A shape first meets a window of the points, and the others only if it does well there. If not,
 // its share of the window counts, until a shape that has met all points leads. Results depend on
 // the two shares.
+//
+// `onlyOutliers` is that of FitLineImpl. The shape fitted to all points is the best then if they
+// are its inliers and none stands out, and `set` stays as it is: on a rim that is out of round, a
+// shape through a few points leans and loses others.
 template <class Search>
 std::optional<typename Search::Shape> FindConsensus(PointSet& set, int32_t trials,
-                                                    const Search& search) {
+                                                    const Search& search,
+                                                    bool onlyOutliers = false) {
+  if (onlyOutliers) {
+    if (const auto toAll = FittedTo<Search>(set.points)) {
+      const std::vector<double> squares = SquaredDistances(*toAll, set.points);
+      const double worst = std::ranges::max(squares);
+      if (worst < search.radius * search.radius && worst <= OutlierLimit(squares)) return toAll;
+    }
+  }
   constexpr double kWindowShare = 0.3, kPromisingShare = 0.48;
   RandomPositions random = set.Shuffle();
   const size_t count = set.size(), window = size_t(std::max(kWindowShare * double(count), 1.0));

@@ -105,7 +105,7 @@ void FitEllipseRobust(std::span<const PointFloat> points, const FitEllipseOption
   const double radius = options.pixelRadius / frame.scale;
   const int32_t trials = TrialCount(options.maxIterations, points.size(), kSampleSize);
   const EllipseSearch search{radius};
-  auto consensus = FindConsensus(set, trials, search);
+  auto consensus = FindConsensus(set, trials, search, onlyOutliers);
   if (!consensus) return;
   if (const auto rim = FindRim(set, all, search)) consensus = rim;
 

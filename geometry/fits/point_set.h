@@ -102,19 +102,30 @@ Residuals ResidualsOf(const auto& shape, const auto& points) {
   return residuals;
 }
 
+std::vector<double> SquaredDistances(const auto& shape, std::span<const PointDouble> points) {
+  std::vector<double> squares(points.size());
+  std::ranges::transform(points, squares.begin(),
+                         [&](PointDouble p) { return shape.SquaredDistance(p); });
+  return squares;
+}
+
+// Beyond this a point stands out among those that a shape is fitted to. Takes and returns squares
+// of distances from the shape.
+inline double OutlierLimit(std::vector<double> squares) {
+  constexpr double kOutlier = 4;  // times as far away as three quarters of the points
+  const auto most = squares.begin() + squares.size() * 3 / 4;
+  std::ranges::nth_element(squares, most);
+  // Points lie closer to a shape that was fitted to them than others do, the fewer the closer.
+  const double count = double(squares.size()), fewness = count / std::max(count - 4, 1.0);
+  return kOutlier * kOutlier * fewness * *most;
+}
+
 // Parts are a pixel or two out of shape. A fit that drops the worst points for a better score then
 // loses one end or side after the other. This takes back into `set` all points that do not stand
 // out, and returns the shape that fit(points) gives for the set. Without one, the last stays.
 auto TakeBackAllButOutliers(auto shape, PointSet& set, const PointSet& all, auto fit) {
-  constexpr double kOutlier = 4;  // times as far away as three quarters of the set
   while (set.size() < all.size()) {
-    std::vector<double> squares;
-    for (const PointDouble p : set.points) squares.push_back(shape.SquaredDistance(p));
-    const auto most = squares.begin() + squares.size() * 3 / 4;
-    std::ranges::nth_element(squares, most);
-    // Points lie closer to a shape that was fitted to them than others do, the fewer the closer.
-    const double count = double(set.size()), fewness = count / std::max(count - 4, 1.0);
-    const double limit = kOutlier * kOutlier * fewness * *most;
+    const double limit = OutlierLimit(SquaredDistances(shape, set.points));
     PointSet near = all;
     near.KeepIf([&](PointDouble p) { return shape.SquaredDistance(p) < limit; });
     if (near.size() <= set.size()) break;

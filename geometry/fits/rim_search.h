@@ -3,11 +3,9 @@
 #pragma once
 
 #include "geometry/fits/consensus.h"
-#include "platform/services/runtime/status.h"
 
 // Looks for the shape that most of the points lie close to. A Search has, besides what
 // FindConsensus needs:
-//   Fitted(points)   the shape of least squares; throws when there is none
 //   kLeastClose      the least share of all points, without a sample, that is close to a rim
 template <class Search>
 class RimSearch {
@@ -25,7 +23,8 @@ class RimSearch {
     constexpr int32_t kTrials = 50;
     const std::vector<PointDouble> ring = TwiceRoundTheRim();
     for (size_t i = 0; i < kArcs; ++i)
-      Try(Fitted(std::span(ring).subspan(i * points_.size() / kArcs, points_.size() * 3 / 5)));
+      Try(FittedTo<Search>(
+          std::span(ring).subspan(i * points_.size() / kArcs, points_.size() * 3 / 5)));
     if (IsRim()) return best_;
 
     PointSet inliers = set_;
@@ -48,13 +47,6 @@ class RimSearch {
     for (int round = 0; round < 2; ++round)
       for (const auto& entry : byAngle) ring.push_back(entry.second);
     return ring;
-  }
-
-  static std::optional<Shape> Fitted(std::span<const PointDouble> points) {
-    std::optional<Shape> shape;
-    if (points.size() > Search::kSampleSize)
-      (void)StatusOf([&] { shape = Search::Fitted(points); });
-    return shape;
   }
 
   // Keeps the shape if it has less loss than the best. The loss is a sum of squared distances in
@@ -81,7 +73,7 @@ class RimSearch {
       close.clear();
       std::ranges::copy_if(points_, std::back_inserter(close),
                            [&](PointDouble p) { return close_.IsInlier(*best_, p); });
-    } while (Try(Fitted(close)));
+    } while (Try(FittedTo<Search>(close)));
     const auto inliers =
         std::ranges::count_if(points_, [&](PointDouble p) { return search_.IsInlier(*best_, p); });
     // A shape is close to as many points as it takes to give it, whatever they are. A chip has an

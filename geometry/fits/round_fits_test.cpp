@@ -257,6 +257,32 @@ TEST(EllipseFit, StaysOnARimWithThreeLobes) {
   }
 }
 
+TEST(CircleFit, KeepsFewPointsOfAnOvalRim) {
+  for (const int count : {4, 6, 8}) {
+    for (double turn = 0; turn < pi; turn += 0.1) {
+      Points points;
+      for (int i = 0; i < count; ++i) {
+        const double angle = 2 * pi * i / count, radius = 60 + 2.5 * std::cos(2 * angle + turn);
+        points.push_back(ToFloat({200 + radius * std::cos(angle), 200 + radius * std::sin(angle)}));
+      }
+      CircleFit fit;
+      ASSERT_EQ(FitCircleCore(points, kRobust, fit, nullptr, /*onlyOutliers=*/true), kSuccess);
+      EXPECT_EQ(fit.keptCount, uint32_t(count)) << turn;
+    }
+  }
+}
+
+TEST(CircleFit, LeavesOutASpeckWithinTheRadius) {
+  Points points;
+  for (int i = 0; i < 20; ++i) {
+    const double angle = 2 * pi * i / 20, radius = 60 + 0.1 * std::cos(7 * i) + 6 * (i == 3);
+    points.push_back(ToFloat({200 + radius * std::cos(angle), 200 + radius * std::sin(angle)}));
+  }
+  CircleFit fit;
+  ASSERT_EQ(FitCircleCore(points, {1, 500, 5, 500}, fit, nullptr, /*onlyOutliers=*/true), kSuccess);
+  EXPECT_EQ(fit.keptCount, 19u);
+}
+
 TEST(CircleFit, NoConsensusIsNoFailure) {
   HostError error;
   HostArray<int32_t> used{7};
