@@ -103,6 +103,23 @@ TEST(ShapeDetection, FindsRectanglesWhereverTheyLie) {
   }
 }
 
+TEST(ShapeDetection, FindsBowedPlates) {
+  for (const double bow : {2.5, -2.5}) {
+    for (int degrees = 5; degrees < 180; degrees += 10) {
+      const DrawnShape plate{DrawnShape::kBox, kMiddle, 75, 50, double(degrees)};
+      const TestImage image = PartImage(256, 240, [&](PointDouble p) {
+        const double x = Dot(plate.along, p - kMiddle) / plate.major;
+        const double y = Cross(plate.along, p - kMiddle) / plate.minor;
+        return plate(p) + bow * (1 / 3.0 - std::min(x * x, y * y));
+      });
+      const auto boxes = Detected(ovraDetectRectangles, image, kSides);
+      ASSERT_EQ(boxes.size(), 1u) << bow << " at " << degrees;
+      EXPECT_NEAR(boxes[0].width, 150, 0.5) << bow << " at " << degrees;
+      EXPECT_NEAR(boxes[0].height, 100, 0.5) << bow << " at " << degrees;
+    }
+  }
+}
+
 TEST(ShapeDetection, FindsSmallRectanglesWithinNarrowLimits) {
   constexpr double kWidth = 26, kHeight = 18;
   for (int degrees = 5; degrees < 180; degrees += 10) {

@@ -9,13 +9,14 @@ namespace {
 
 constexpr double kLargestTurn = ToRadians(10);
 
-// Those in a strip of 7 pixels along the side.
-std::vector<PointFloat> PointsNear(LineSegment side, const EdgePointIndex& edgePoints) {
-  constexpr double kReach = 3, kNearlyLevel = ToRadians(0.1);
+// Those within `reach` pixels of the side.
+std::vector<PointFloat> PointsNear(LineSegment side, double reach,
+                                   const EdgePointIndex& edgePoints) {
+  constexpr double kNearlyLevel = ToRadians(0.1);
   const auto [x, y] = side.Middle();
   const double half = side.Length() / 2;
   const ROIRotatedGeometry band =
-      ConvertToROIRotatedRectangle({x - half, y - kReach, x + half, y + kReach, -side.Angle()});
+      ConvertToROIRotatedRectangle({x - half, y - reach, x + half, y + reach, -side.Angle()});
   std::vector<PointFloat> points;
   const auto append = [&](const auto& edge) { points.push_back(ToFloat(edge.at)); };
   if (UndirectedDifference(side.Angle(), 0) < kNearlyLevel) {
@@ -31,10 +32,21 @@ std::vector<PointFloat> PointsNear(LineSegment side, const EdgePointIndex& edgeP
   return points;
 }
 
+// Of a side that is bowed by 3 pixels some lies out of reach. One that has no gaps is not sought
+// further out, where other edges may be.
+std::vector<PointFloat> PointsOfSide(LineSegment side, const EdgePointIndex& edgePoints) {
+  constexpr double kReach = 3, kFurther = 5, kWithoutGaps = 0.9;  // points a pixel
+  const PointDouble step = side.end - side.start;
+  const double pixels = std::max(std::abs(step.x), std::abs(step.y));
+  std::vector<PointFloat> points = PointsNear(side, kReach, edgePoints);
+  if (double(points.size()) >= kWithoutGaps * pixels) return points;
+  return PointsNear(side, kFurther, edgePoints);
+}
+
 LineSegment RefitSide(LineSegment side, const EdgePointIndex& edgePoints) {
   constexpr LineFitOptions kOptions{.minimumScore = 950, .pixelRadius = 0.75, .maxIterations = 500};
   LineFit fit;
-  const Status status = FitLineImpl(PointsNear(side, edgePoints), kOptions, fit,
+  const Status status = FitLineImpl(PointsOfSide(side, edgePoints), kOptions, fit,
                                     /*usedPoints=*/nullptr, /*onlyOutliers=*/true);
   if (!HasFoundLine(status) || !fit.valid) return side;
   const LineSegment fitted{ToDouble(fit.segment.start), ToDouble(fit.segment.end)};

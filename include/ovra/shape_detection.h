@@ -81,7 +81,8 @@ typedef struct DetectedLine_struct {
 } DetectedLine_struct;
 
 /* Bars more than ten times as long as wide may be missed: of 20 x 300 pixels one in five, and one
- * in three without `subpixel`. */
+ * in three without `subpixel`. So may plates whose sides are bowed by 3 pixels: one in ten, and
+ * most of less than 100 pixels. */
 typedef struct DetectedRectangle_struct {
   PointFloat corners[4]; /* in turn round the outline */
   double angle;          /* of the sides that are nearer to level: 0 to 45, or above 315 */
