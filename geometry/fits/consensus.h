@@ -40,6 +40,22 @@ std::optional<typename Search::Shape> FittedTo(std::span<const PointDouble> poin
   return shape;
 }
 
+// Whether all points are inliers of the shape fitted to them, and the worst does not stand out
+// among the others. Few points give way to one that does, so it is held against a shape without it.
+template <class Search>
+bool BelongsToAll(const typename Search::Shape& shape, std::vector<PointDouble> points,
+                  const Search& search) {
+  const size_t worst = ResidualsOf(shape, points).worst;
+  const double distance = std::sqrt(shape.SquaredDistance(points[worst]));
+  if (distance < Closeness::kRadius * search.radius) return true;
+  if (!(distance < search.radius)) return false;
+  const PointDouble aside = points[worst];
+  points.erase(points.begin() + worst);
+  const auto toOthers = FittedTo<Search>(points);
+  return !toOthers ||
+         toOthers->SquaredDistance(aside) <= OutlierLimit(SquaredDistances(*toOthers, points));
+}
+
 // Leaves the inliers of the best shape in `set`, shuffled. A Search has:
 //   Shape, kSampleSize
 //   radius                 within which a point is an inlier
@@ -61,11 +77,8 @@ std::optional<typename Search::Shape> FindConsensus(PointSet& set, int32_t trial
                                                     const Search& search,
                                                     bool onlyOutliers = false) {
   if (onlyOutliers) {
-    if (const auto toAll = FittedTo<Search>(set.points)) {
-      const std::vector<double> squares = SquaredDistances(*toAll, set.points);
-      const double worst = std::ranges::max(squares);
-      if (worst < search.radius * search.radius && worst <= OutlierLimit(squares)) return toAll;
-    }
+    const auto toAll = FittedTo<Search>(set.points);
+    if (toAll && BelongsToAll(*toAll, set.points, search)) return toAll;
   }
   constexpr double kWindowShare = 0.3, kPromisingShare = 0.48;
   RandomPositions random = set.Shuffle();
