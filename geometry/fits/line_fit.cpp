@@ -63,15 +63,32 @@ LineFloat LineEndpointsFromPoints(std::span<const PointDouble> points, const Lin
   return start.y > end.y ? LineFloat{end, start} : LineFloat{start, end};
 }
 
+// Whether a side runs into bends, such as the round corners of a plate, beyond the straight part
+// that `line` was fitted to. Uneven sides do not: they are bowed by less than a sixth of their
+// length, or are threads, whose tops lie along most of it.
+bool EndsInBend(const LineModel& line, const PointSet& straight, const PointSet& side) {
+  const auto along = [&](PointDouble p) { return Cross(line.unitNormal, p); };
+  const auto [start, end] = std::ranges::minmax(straight.points, {}, along);
+  const auto [first, last] = std::ranges::minmax(side.points, {}, along);
+  const PointDouble chord = last - first;
+  const double bow = std::abs(Cross(chord, line.point - first)) / PointLength(chord);
+  return bow > PointLength(chord) / 6 && along(end - start) < 0.7 * along(chord);
+}
+
 // `set` is some of the `points`.
 LineFit FitLineToSet(std::span<const PointFloat> points, PointSet set, const Refinement& refinement,
                      TypedArray1D<int32_t>* usedPoints, bool onlyOutliers = false) {
   ThrowUnless(set.size() >= 2, kTooFewPoints);
   auto [line, valid] = RefineLineByRemoval(set, refinement);
   if (onlyOutliers && set.size() < points.size()) {
-    line = TakeBackAllButOutliers(line, set, PointSet(points), [&](const auto& taken) {
-      return LeastSquaresLine(taken).value_or(line);
-    });
+    PointSet side = set;
+    const LineModel whole = TakeBackAllButOutliers(
+        line, side, PointSet(points),
+        [&](const auto& taken) { return LeastSquaresLine(taken).value_or(line); });
+    if (!EndsInBend(line, set, side)) {
+      line = whole;
+      set = std::move(side);
+    }
   }
   const LineFloat segment = LineEndpointsFromPoints(set.points, line);
   ThrowUnless(IsFinitePoint(segment.start) && IsFinitePoint(segment.end), kNoLineFound);

@@ -22,7 +22,7 @@ struct LineFit {
 
 // Searches for a line that many points support, fits those, and drops the worst of them until the
 // score is reached. Edges of a part ask for `onlyOutliers`: a part is a pixel or two out of shape,
-// so what does not stand out then comes back, whatever the score.
+// so what does not stand out then comes back, whatever the score, unless the side ends in a bend.
 Status FitLineImpl(std::span<const PointFloat> points, const LineFitOptions& options, LineFit& fit,
                    TypedArray1D<int32_t>* usedPoints = nullptr, bool onlyOutliers = false);
 

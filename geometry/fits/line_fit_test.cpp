@@ -97,6 +97,31 @@ TEST(LineFit, KeepsFewPointsOfABowedSide) {
   }
 }
 
+TEST(LineFit, LeavesTheRoundCornersOfAnEndOut) {
+  constexpr double kMiddle = 100, kCorner = 90;
+  for (const float radius : {0.75f, 3.f, 5.f}) {
+    Points points = PointsOnSegment({0, 0}, {2 * kMiddle, 0}, 67, 0.3);
+    for (PointFloat& p : points) {
+      const double along = std::max(std::abs(p.x - kMiddle) + kCorner - kMiddle, 0.0);
+      p.y += float(kCorner - std::sqrt(kCorner * kCorner - along * along));
+    }
+    LineFit fit;
+    ASSERT_EQ(FitLineImpl(points, {990, radius, 200}, fit, nullptr, /*onlyOutliers=*/true),
+              kSuccess);
+    EXPECT_NEAR(ValueAt(fit.equation, {kMiddle, 0}), 0, 1) << radius;
+  }
+}
+
+TEST(LineFit, KeepsToTheMiddleOfADeepThread) {
+  constexpr double kPitch = 24, kDepth = 24;
+  Points points = PointsOnSegment({1, 0}, {3 * kPitch - 1, 0}, 71);
+  for (PointFloat& p : points)
+    p.y += float(kDepth / 2 * std::cos(2 * std::numbers::pi * p.x / kPitch));
+  LineFit fit;
+  ASSERT_EQ(FitLineImpl(points, {990, 3, 200}, fit, nullptr, /*onlyOutliers=*/true), kSuccess);
+  EXPECT_NEAR(ValueAt(fit.equation, {1.5 * kPitch, 0}), 0, 1);
+}
+
 TEST(LineFit, FindsALineAmongStrays) {
   constexpr int kSets = 200;
   for (const auto& [count, oneIn] : {std::pair{36, 3}, {60, 5}}) {

@@ -104,8 +104,9 @@ OVRA_BEGIN
 /* A fit replaces the contour's earlier one, unless it fails. WHERE THERE ARE REAL-WORLD POINTS, THE
  * REPORT IS IN REAL-WORLD UNITS. Points within `pixelRadius` of a shape support it; 3 suits most. A
  * line always sheds outliers, and so may lean by several degrees along a thread that is deeper than
- * its pitch: there take ovraFitLine with a `maxIterations` of 1. A search among outliers that finds
- * no shape fails. */
+ * its pitch: there take ovraFitLine with a `maxIterations` of 1. A circle may run through the
+ * middle of a gear's teeth where their tips are shorter than 10 pixels. A search among outliers
+ * that finds no shape fails. */
 OVRA_API ContourLineFitReport* ovraContourFitLine(GRImage_struct* contourImage, double pixelRadius);
 OVRA_API ContourCircleFitReport* ovraContourFitCircle(GRImage_struct* contourImage,
                                                       double pixelRadius, uint32_t rejectOutliers);

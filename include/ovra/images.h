@@ -15,7 +15,8 @@ OVRA_API GRImage_struct* ovraCreateImage(uint32_t type, int border);
  * waits for other threads' calls on an image. NULL is allowed. An image that was released lately
  * is refused; any other foreign or released pointer is as harmful as it is to free(). The memory of
  * released images, usually up to some 256 MiB, stays with the process for the next ones: a
- * container needs room for it. */
+ * container needs room for it. After batches of pictures whose sizes change from batch to batch it
+ * can be twice what was held at once; malloc_trim(0) gives most of it back. */
 OVRA_API int ovraDispose(void* object);
 
 /* Gives the ring buffer that an acquisition session has lent out back to the driver. */
