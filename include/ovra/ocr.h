@@ -14,7 +14,9 @@
  *
  * Enlarge small print, also for training: of 200 dates in digits 13 pixels high 46 are misread, and
  * none at three times the size (ovraResample, method 1). Join the dots of dark inkjet print by
- * ovraGrayMorphology with MorphOpening, and read it with OVRA_OCR_LOCAL.
+ * ovraGrayMorphology with MorphOpening, and read it with OVRA_OCR_LOCAL and, in training too, a
+ * maxHorizontalGap no less than the gap between dots, or an 8 is still cut in two: of 300 dates in
+ * dots 2 pixels apart 68 are read at the default of 1, and all at 4.
  *
  * Images are U8, I16, U16, RGB32 or HSL32, and are read as their conversion to U8; one of 12 bits
  * needs ovraSetBitDepth first, or reads as "". A region is one rectangle or rotated rectangle, or

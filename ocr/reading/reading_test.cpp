@@ -296,6 +296,63 @@ TEST(ReadText, ReadsLinesOfDotsAndOfLooselySetPrint) {
   }
 }
 
+TEST(ReadText, FindsLinesOfCloseLettersOfMarksAndAmongSpecks) {
+  std::mt19937 random(1);
+  struct Case {
+    const char* name;
+    TestImage image;
+    std::vector<std::array<int, 4>> expected;
+  };
+  const Case cases[] = {
+      {"heavy letters, a column apart in the first of two lines",
+       Boxes(80, 70,
+             {{10, 10, 22, 28},
+              {23, 10, 35, 28},
+              {36, 10, 48, 28},
+              {10, 40, 22, 58},
+              {26, 40, 38, 58},
+              {42, 40, 54, 58}}),
+       {{10, 10, 48, 28}, {10, 40, 22, 58}, {26, 40, 38, 58}, {42, 40, 54, 58}}},
+      {"a letter and a colon",
+       Boxes(60, 50, {{10, 10, 24, 34}, {30, 15, 35, 20}, {30, 29, 35, 34}}),
+       {{10, 10, 24, 34}, {30, 15, 35, 34}}},
+      {"an umlaut between letters",
+       Boxes(70, 50,
+             {{10, 20, 22, 36},
+              {26, 20, 38, 36},
+              {26, 10, 31, 15},
+              {33, 10, 38, 15},
+              {42, 20, 54, 36}}),
+       {{10, 20, 22, 36}, {26, 10, 38, 36}, {42, 20, 54, 36}}},
+      {"a small caption close above large letters",
+       Boxes(80, 70,
+             {{10, 10, 15, 20},
+              {18, 10, 23, 20},
+              {26, 10, 31, 20},
+              {10, 26, 26, 58},
+              {30, 26, 46, 58},
+              {50, 26, 66, 58}}),
+       {{10, 10, 15, 20},
+        {18, 10, 23, 20},
+        {26, 10, 31, 20},
+        {10, 26, 26, 58},
+        {30, 26, 46, 58},
+        {50, 26, 66, 58}}},
+      {"specks around two letters",
+       GeneratedImage<PixelU8>(200, 200,
+                               [&](int x, int y) {
+                                 const bool isBeside = y < 80 || y >= 120;
+                                 const bool isLetter = !isBeside && y >= 85 && y < 115 && x >= 80 &&
+                                                       x < 120 && (x < 95 || x >= 105);
+                                 return isLetter || (isBeside && random() % 100 < 8) ? 0 : 255;
+                               }),
+       {{80, 85, 95, 115}, {105, 85, 120, 115}}}};
+  TextReader reader;
+  reader.spacing.readLines = true;
+  for (const auto& [name, image, expected] : cases)
+    EXPECT_EQ(BoxesOf(*reader.Read(image, nullptr)), expected) << name;
+}
+
 TEST(ReadText, KeepsTheBestLines) {
   TextReader reader;
   reader.spacing.readLines = true;

@@ -9,8 +9,7 @@
 #include "geometry/fits/line_fit.h"
 #include "geometry/points.h"
 #include "particles/reports/particle_info.h"
-#include "platform/kernels/kernel.h"
-#include "platform/services/images/pixel_types.h"
+#include "platform/disjoint_sets.h"
 #include "platform/services/regions/angles.h"
 
 namespace Ocr {
@@ -19,11 +18,24 @@ namespace {
 constexpr float kLeastLineSide = 5;
 constexpr float kSteepestDegrees = 20;
 constexpr float kWorstMismatch = 750;  // of 1000: a quarter of the thinner band overlaps
+// What has fewer pixels is a speck, unless it has half of `minSize`.
+constexpr int kSmallestMark = 8;
+constexpr int kSmallestDot = 3;  // of characters that consist of dots
+// From left to right, fewer dots begin between two neighbours, even on a page of a hundred lines.
+// Noise has more, and would take seconds if all were compared.
+constexpr size_t kFurthestNeighbour = 500;
 
 using Particle = BasicParticleRecord;
 
 bool IsSteep(float slope) {
   return std::abs(float(ToDegrees(std::atan(slope)))) > kSteepestDegrees;
+}
+
+// As on an i, an umlaut or in a colon. Letters fill less of the square around them, bold ones too.
+bool IsDot(const Particle& particle) {
+  const auto [left, top, right, bottom] = particle.bounds;
+  const int side = std::max(right - left, bottom - top);
+  return float(particle.area) >= 0.6f * float(side) * float(side);
 }
 
 // A band of rows at the line's left end, carried along its slope.
@@ -50,6 +62,14 @@ class TextLine {
   bool IsPassedBy(const RectBounds& particle) const {
     return float(particle.bottom - particle.top) > bottom_ - top_ &&
            Mismatch(particle) < kWorstMismatch;
+  }
+
+  // By a dot that lies less than twice its height above the letters.
+  bool IsMarkedBy(const Particle& particle) const {
+    const auto [left, top, right, bottom] = particle.bounds;
+    const int height = bottom - top;
+    return IsDot(particle) && float(2 * height) < bottom_ - top_ &&
+           Mismatch({left, top + 2 * height, right, bottom + 2 * height}) < kWorstMismatch;
   }
 
   void Add(const RectBounds& particle) {
@@ -134,108 +154,31 @@ class TextLine {
   bool locked_ = false;
 };
 
-void GroupParticlesIntoLines(std::vector<RectBounds>& particles, std::vector<TextLine>& lines,
+// The particles run from left to right.
+void GroupParticlesIntoLines(std::span<const Particle> particles, std::vector<TextLine>& lines,
                              std::optional<float> fixedSlope) {
-  std::ranges::stable_sort(particles, {}, &RectBounds::left);
-  for (const RectBounds& particle : particles) {
+  for (const Particle& particle : particles) {
+    const RectBounds& box = particle.bounds;
     TextLine* best = nullptr;
     float least = kWorstMismatch;
     for (TextLine& line : lines) {
-      const float mismatch = line.Mismatch(particle);
+      const float mismatch = line.Mismatch(box);
       if (mismatch < least) {
         least = mismatch;
         best = &line;
       }
     }
     if (!best) {
+      const auto isMarked = [&](const TextLine& line) { return line.IsMarkedBy(particle); };
+      const auto marked = std::ranges::find_if(lines, isMarked);
+      if (marked != lines.end()) best = &*marked;
+    }
+    if (!best) {
       best = &lines.emplace_back();
       if (fixedSlope) best->LockSlope(*fixedSlope);
     }
-    best->Add(particle);
+    best->Add(box);
   }
-}
-
-KERNEL void AddInk(const uint8_t* ink, std::span<uint8_t> row) {
-  const int width = int(row.size());
-  LANES for (int x = 0; x < width; ++x) row[x] |= ink[x];
-}
-
-// Ink that grows to the right and down until the parts of a character meet.
-class GrowingInk {
- public:
-  explicit GrowingInk(GRImage_struct* ink)
-      : ink_(ink), pixels_(WritablePixelsOf<PixelU8>(ink)), row_(pixels_.width) {}
-
-  // Parts that lie up to so many empty columns and rows apart become one particle.
-  void Join(int columns, int rows) {
-    Grow(columns_, std::min(columns, pixels_.width), [&](int by) {
-      for (int y = 0; y < pixels_.height; ++y) {
-        std::ranges::copy(pixels_.line(y), row_.begin());
-        AddInk(row_.data(), pixels_.line(y).subspan(by));
-      }
-    });
-    Grow(rows_, std::min(rows, pixels_.height), [&](int by) {
-      for (int y = pixels_.height - 1; y >= by; --y) AddInk(pixels_.row(y - by), pixels_.line(y));
-    });
-  }
-
-  // In the boxes that they had before, unless they have grown to the end of the picture.
-  std::vector<Particle> Particles() const {
-    TypedArray1D<Particle> grown;
-    int32_t count = 0;
-    ThrowIfError(BasicParticleInfoImpl(ink_, /*connectivity=*/8, &count, grown));
-    std::vector<Particle> particles(grown.begin(), grown.end());
-    for (Particle& particle : particles) {
-      RectBounds& box = particle.bounds;
-      if (box.right < ink_->width) box.right -= columns_;
-      if (box.bottom < ink_->height) box.bottom -= rows_;
-    }
-    return particles;
-  }
-
- private:
-  // Ink that has grown by some pixels may move by one more without leaving a gap.
-  static void Grow(int& size, int wanted, auto addMoved) {
-    while (size < wanted) {
-      const int by = std::min(size + 1, wanted - size);
-      addMoved(by);
-      size += by;
-    }
-  }
-
-  GRImage_struct* ink_;
-  Plane<uint8_t> pixels_;
-  std::vector<uint8_t> row_;
-  int columns_ = 0, rows_ = 0;
-};
-
-// The size of a dot, even where some touch, and little where solid characters are broken.
-int ThicknessOfParts(std::span<const Particle> particles) {
-  std::vector<int> sides;
-  for (const Particle& particle : particles) {
-    const auto [left, top, right, bottom] = particle.bounds;
-    sides.push_back(std::min(right - left, bottom - top));
-  }
-  const auto thin = sides.begin() + std::ssize(sides) / 8;
-  std::ranges::nth_element(sides, thin);
-  return *thin;
-}
-
-std::vector<Particle> FindCharacters(GRImage_struct* image, const SpacingSettings& spacing) {
-  GrowingInk ink(image);
-  ink.Join(0, spacing.maxVerticalGap);
-  std::vector<Particle> particles = ink.Particles();
-  const int gap = std::min(spacing.maxHorizontalGap, image->width);
-  if (particles.empty() || gap == 0) return particles;
-  // Joined along their rows, dots make at least a sixth fewer particles, and solid print hardly
-  // any. That stays as it is, for its lines may lie no further apart than its columns.
-  ink.Join(gap, 0);
-  if (8 * ink.Particles().size() > 7 * particles.size()) return particles;
-  // Round dots that follow on a slant are nearly a third of their size further apart than their
-  // boxes.
-  const int slant = gap + (ThicknessOfParts(particles) + 2) / 3;
-  ink.Join(slant, slant);
-  return ink.Particles();
 }
 
 bool IsShapedAsCharacter(const Particle& particle) {
@@ -244,23 +187,89 @@ bool IsShapedAsCharacter(const Particle& particle) {
   return ratio >= 0.2 && ratio <= 1.8;
 }
 
+// Whether two boxes lie apart, with no more than so many empty columns and rows between them.
+bool AreNear(const RectBounds& a, const RectBounds& b, int columns, int rows) {
+  const int across = std::max(a.left, b.left) - std::min(a.right, b.right);
+  const int down = std::max(a.top, b.top) - std::min(a.bottom, b.bottom);
+  return across <= columns && down <= rows && std::max(across, down) >= 0;
+}
+
+void Extend(Particle& whole, const Particle& part) {
+  const auto [left, top, right, bottom] = part.bounds;
+  RectBounds& box = whole.bounds;
+  box = {std::min(box.left, left), std::min(box.top, top), std::max(box.right, right),
+         std::max(box.bottom, bottom)};
+  whole.area += part.area;
+}
+
+// Near parts become one particle if together they have a character's shape. Both lists run from
+// left to right.
+std::vector<Particle> JoinParts(std::span<const Particle> parts, int columns, int rows) {
+  DisjointSets sets(parts.size());
+  std::vector<Particle> wholes(parts.begin(), parts.end()), joined;
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const RectBounds& box = parts[i].bounds;
+    const size_t end = std::min(parts.size(), i + kFurthestNeighbour);
+    for (size_t k = i + 1; k < end && parts[k].bounds.left - box.right <= columns; ++k) {
+      if (!AreNear(box, parts[k].bounds, columns, rows)) continue;
+      const auto [kept, absorbed] = sets.Join(i, k);
+      if (kept != absorbed) Extend(wholes[kept], wholes[absorbed]);
+    }
+  }
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const size_t first = sets.Find(i);
+    if (!IsShapedAsCharacter(wholes[first])) {
+      joined.push_back(parts[i]);
+    } else if (first == i) {
+      joined.push_back(wholes[i]);
+    }
+  }
+  return joined;
+}
+
+// From left to right, without specks that are too small for a dot.
+std::vector<Particle> FindCharacters(GRImage_struct* ink, const SpacingSettings& spacing) {
+  TypedArray1D<Particle> found;
+  int32_t count = 0;
+  ThrowIfError(BasicParticleInfoImpl(ink, /*connectivity=*/8, &count, found));
+  ThrowUnless(count > 0, kNoPixels);
+  std::vector<Particle> parts(found.begin(), found.end());
+  const int smallestArea = std::min(spacing.minSize / 2, kSmallestDot);
+  std::erase_if(parts, [&](const Particle& part) { return part.area < smallestArea; });
+  std::ranges::stable_sort(parts, {}, [](const Particle& part) { return part.bounds.left; });
+
+  const int columns = spacing.maxHorizontalGap, rows = spacing.maxVerticalGap;
+  if (rows > 0) parts = JoinParts(parts, 0, rows);
+  if (columns > 0) {
+    // Dots and the halves of stencilled letters nearly all join. Solid letters, of which some do,
+    // stay as they are.
+    std::vector<Particle> joined = JoinParts(parts, columns, std::max(columns, rows));
+    if (2 * joined.size() <= parts.size()) parts = std::move(joined);
+  }
+  return parts;
+}
+
 // Half of the characters' ink lies in those up to this area. They share their sizes, and a logo
-// stands alone.
+// stands alone. So do short texts beside the two dots of an umlaut or a colon.
 int64_t TypicalArea(std::span<const Particle> particles, int smallestArea) {
-  std::vector<int64_t> areas, shared;
+  std::vector<Particle> characters, shared;
   for (const Particle& particle : particles) {
     if (particle.area >= smallestArea && IsShapedAsCharacter(particle))
-      areas.push_back(particle.area);
+      characters.push_back(particle);
   }
-  std::ranges::sort(areas);
+  std::ranges::sort(characters, {}, &Particle::area);
   const auto isLikeNext = [&](size_t i) {
-    return i + 1 < areas.size() && areas[i + 1] <= areas[i] + areas[i] / 2;
+    return i + 1 < characters.size() &&
+           characters[i + 1].area <= characters[i].area + characters[i].area / 2;
   };
-  for (size_t i = 0; i < areas.size(); ++i)
-    if (isLikeNext(i) || (i > 0 && isLikeNext(i - 1))) shared.push_back(areas[i]);
-  if (shared.empty()) return 0;
-  int64_t rest = std::reduce(shared.begin(), shared.end());
-  return *std::ranges::find_if(shared, [&](int64_t area) { return (rest -= 2 * area) <= 0; });
+  for (size_t i = 0; i < characters.size(); ++i)
+    if (isLikeNext(i) || (i > 0 && isLikeNext(i - 1))) shared.push_back(characters[i]);
+  if (shared.size() <= 2 && std::ranges::all_of(shared, IsDot)) shared = characters;
+  int64_t rest = 0;
+  for (const Particle& particle : shared) rest += particle.area;
+  for (const Particle& particle : shared)
+    if ((rest -= 2 * int64_t{particle.area}) <= 0) return particle.area;
+  return 0;
 }
 
 bool IsTypical(const Particle& particle, int64_t typicalArea) {
@@ -272,12 +281,12 @@ bool IsTypical(const Particle& particle, int64_t typicalArea) {
 // new ones. What passes several lines, as a logo or the table around a label, belongs to none.
 std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int smallestArea) {
   const int64_t typicalArea = TypicalArea(particles, smallestArea);
-  std::vector<RectBounds> typical, others;
+  std::vector<Particle> typical, others;
   for (const Particle& particle : particles) {
     if (IsTypical(particle, typicalArea)) {
-      typical.push_back(particle.bounds);
+      typical.push_back(particle);
     } else if (particle.area >= smallestArea) {
-      others.push_back(particle.bounds);
+      others.push_back(particle);
     }
   }
   if (typical.size() < 2) return {};
@@ -287,8 +296,8 @@ std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int sm
   if (IsSteep(slope)) return {};
   if (typical.size() < particles.size()) {
     for (TextLine& line : lines) line.LockSlope(slope);
-    std::erase_if(others, [&](const RectBounds& particle) {
-      const auto isPassed = [&](const TextLine& line) { return line.IsPassedBy(particle); };
+    std::erase_if(others, [&](const Particle& particle) {
+      const auto isPassed = [&](const TextLine& line) { return line.IsPassedBy(particle.bounds); };
       return std::ranges::count_if(lines, isPassed) > 1;
     });
     GroupParticlesIntoLines(others, lines, slope);
@@ -300,10 +309,10 @@ std::vector<TextLine> GroupParticles(std::span<const Particle> particles, int sm
 
 std::vector<TextObject> FindTextObjectRegions(GRImage_struct* ink, const SpacingSettings& spacing) {
   const std::vector<Particle> particles = FindCharacters(ink, spacing);
-  ThrowUnless(!particles.empty(), kNoPixels);
+  const int smallestArea = std::min(spacing.minSize / 2, kSmallestMark);
 
   std::vector<TextObject> objects;
-  for (const TextLine& line : GroupParticles(particles, std::min(spacing.minSize / 2, 8))) {
+  for (const TextLine& line : GroupParticles(particles, smallestArea)) {
     if (!line.IsLargeEnough(spacing)) continue;
     // Specks join to nearly upright lines, and to straighten one takes a picture of its length.
     const float slope = line.RefinedSlope();

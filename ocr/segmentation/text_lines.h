@@ -15,7 +15,7 @@ struct TextObject {
 };
 
 // The lines from top to bottom; none for too few like particles or a tilt above 20 degrees. `ink`
-// is a binary U8 image with a border of 2, which is changed. Without any particle kNoPixels is
+// is a binary U8 image with a border of 2, which is cleared. Without any particle kNoPixels is
 // thrown.
 std::vector<TextObject> FindTextObjectRegions(GRImage_struct* ink, const SpacingSettings& spacing);
 
