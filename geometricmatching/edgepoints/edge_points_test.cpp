@@ -192,6 +192,42 @@ TEST(EdgePoints, ANotchTellsTheTurnOfADisc) {
         << angle;
 }
 
+// With a bore, and in it a keyway of that width; 0 is none.
+static TestImage Gear(int side, double degrees, int teeth, double keyway) {
+  return TurnedPart(side, degrees, [=](PointDouble p) {
+    const double rim = PointLength(p) - 30 - 2.4 * std::sin(teeth * std::atan2(p.y, p.x));
+    const double inKeyway = std::max(std::abs(p.x - 15) - keyway, std::abs(p.y) - keyway / 2);
+    return std::max(rim, -std::min(DiscOutline{{}, 15}(p), keyway ? inKeyway : 99));
+  });
+}
+
+TEST(EdgePoints, AKeywayTellsTheTurnOfAGearByItsGreyValues) {
+  const TestImage learnt = Gear(80, 0, 16, 4);
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  EdgePointSearch search = kFindEveryPart;
+  search.entries.push_back({26, 8});
+  for (double angle = 7; angle < 360; angle += 29) {
+    const auto matches = search(Gear(110, angle, 16, 4), learnt);
+    ASSERT_EQ(matches.size(), 1u) << angle;
+    EXPECT_LT(PoseError(matches[0].pixel, {{55, 55}, angle}).degrees, 1) << angle;
+  }
+}
+
+// One of the turns in which it looks the same lies inside, often near the range's end.
+TEST(EdgePoints, AnAngleRangeOfOneToothIsEnoughForAGear) {
+  constexpr int kTeeth = 12;
+  const TestImage learnt = Gear(80, 0, kTeeth, 0);
+  ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+  const AngleRange_struct range{-180.0 / kTeeth, 180.0 / kTeeth};
+  EdgePointSearch search;
+  search.options.angleRanges = &range, search.options.angleRangeCount = 1;
+  for (double angle = -15; angle < 15; angle += 1.25) {
+    const auto matches = search(Gear(110, angle, kTeeth, 0), learnt);
+    ASSERT_EQ(matches.size(), 1u) << angle;
+    EXPECT_LT(std::abs(std::remainder(matches[0].pixel.angle - angle, 360.0 / kTeeth)), 1) << angle;
+  }
+}
+
 static TestImage RingWithATab(int side, double degrees) {
   return TurnedPart(side, degrees, [](PointDouble p) {
     const double tab = std::max(std::abs(p.x - 40) - 20, std::abs(p.y) - 6);
@@ -297,6 +333,52 @@ TEST(EdgePoints, WhatShowsLittleOfAPartOrNothingNewIsNone) {
       EXPECT_EQ(search(TurnedPart(190, angle, bar), learntBar).size(), 1u) << angle;
       EXPECT_EQ(search(TurnedPart(190, angle, lever), learntLever).size(), 1u) << angle;
       EXPECT_EQ(search(TurnedPart(130, angle, washer), learntLever).size(), 0u) << angle;
+    }
+  }
+}
+
+// Long ones also fit some way along their place, and templates may hold strips of the neighbours.
+TEST(EdgePoints, PartsSideBySideAreFoundInTheirPlaces) {
+  struct Case {
+    PointDouble half;
+    double gap;
+    int width, height, learntCount;  // of the template, and the parts that it shows
+  };
+  for (const Case& c : {Case{{6, 60}, 1.5, 36, 140, 1}, {{20, 20}, 6, 73, 50, 3}}) {
+    const auto row = [&](int width, int height, double degrees, int count) {
+      std::vector<BracketPose> places;
+      for (int i = 0; i < count; ++i) {
+        const PointDouble way{(i - (count - 1) / 2.0) * (2 * c.half.x + c.gap), 0};
+        places.push_back({Placement({width / 2.0, height / 2.0}, degrees, 1)(way), degrees});
+      }
+      return places;
+    };
+    const auto draw = [&](int width, int height, const std::vector<BracketPose>& places) {
+      return PartImage(width, height, [&](PointDouble pixel) {
+        double nearest = 99;
+        for (const BracketPose& place : places) {
+          const PointDouble p = Placement({}, -place.angle, 1)(pixel - place.at);
+          nearest = std::min(nearest, std::max(std::abs(p.x) - c.half.x, std::abs(p.y) - c.half.y));
+        }
+        return nearest;
+      });
+    };
+    const TestImage learnt = draw(c.width, c.height, row(c.width, c.height, 0, c.learntCount));
+    ASSERT_TRUE(ovraLearnGeometricPattern3(learnt, {}, 0, nullptr, nullptr, nullptr, nullptr));
+    EdgePointSearch search;
+    search.options.matchCount = 5, search.options.maximumOcclusion = 25;
+    if (c.learntCount > 1) search.options.mode += OVRA_GEOMETRIC_OCCLUSION;
+    for (const double angle : {10, 50, 90, 130}) {
+      const auto places = row(270, 270, angle, 5);
+      const auto matches = search(draw(270, 270, places), learnt);
+      for (const BracketPose& place : places) {
+        EXPECT_TRUE(std::ranges::any_of(matches,
+                                        [&](const auto& match) {
+                                          return PointLength(ToDouble(match.pixel.position) -
+                                                             place.at) < 1.5;
+                                        }))
+            << c.gap << " at " << angle << ": " << place.at.x << ", " << place.at.y;
+      }
     }
   }
 }

@@ -21,7 +21,7 @@
  * `subsamplingFactor` of 1 only takes longer.
  *
  * WHERE THE LIGHT STAYS EVEN, ADD {26, 8}. Then the grey values count for the score, and also
- * choose among the poses on a part: of 540 parts of 45 pixels 16 came turned, and 43 without. Under
+ * choose among the poses on a part: of 540 parts of 45 pixels 6 came turned, and 38 without. Under
  * a strong shade that does not turn with the part, more are turned or missed.
  *
  * What the template is learnt from:
@@ -31,11 +31,11 @@
  * - Curve thresholds count in the grey levels of the image, so raise them for 16 bits.
  *
  * Where parts touch or hide each other, a hidden end may leave a position a pixel off. More matches
- * may be asked for than there are parts: beside 2,180 such parts 15 wrong ones and 30 repeats came.
+ * may be asked for than there are parts: beside 2,200 such parts 46 wrong ones and 23 repeats came.
  *
  * The score stays high wherever the template's edges lie within 10 pixels of any edge. In dense
- * clutter, such as a circuit board, wrong poses pass 800: 122 did in 876 photographs without the
- * part, and 11 with {26, 8}. A BARCODE BESIDE THE PART CAN HIDE IT: of 880 parts, 295 were passed
+ * clutter, such as a circuit board, wrong poses pass 800: 84 did in 876 photographs without the
+ * part, and 10 with {26, 8}. A BARCODE BESIDE THE PART CAN HIDE IT: of 880 parts, 295 were passed
  * over by the defaults, and 101 by the five. Search a region without the code, which found all.
  *
  * Angle ranges also reject a part outside them that looks nearly the same in a turn inside, such as

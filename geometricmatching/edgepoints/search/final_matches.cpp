@@ -40,21 +40,26 @@ class Refinement {
         scorer_(edges.imageMarks, search.model.edgeModels) {}
 
   // The exact poses near the candidates, but for those that show too little of a part. The score of
-  // each is its Likeness, until Choose gives it the one that is reported.
+  // each is its Likeness, less what lies outside the angle ranges, until Choose gives it the one
+  // that is reported.
   Matches Refine(Matches poses) const {
-    constexpr double kLeastShown = 0.4;  // of the edge that must not be hidden
-    const double least = kLeastShown * (1 - MostAdmittedOcclusion(search_.setup) / 100);
+    constexpr double kCostOfDegree = 0.02;  // a like turn may lie inside the ranges
     ForEachInParallel(poses, WorkOfAPose(), [&](GeometricMatch& pose) {
       const bool staysRough = search_.setup.options.skipPoseRefinement;
-      pose.score = float(staysRough ? Likeness(pose) : Sharpen(pose));
+      const double likeness = staysRough ? Likeness(pose) : Sharpen(pose);
+      const float exact = pose.angle;
       LimitPose(search_.setup, pose);
+      pose.score = float(likeness - kCostOfDegree * std::abs(SignedAngle(pose.angle - exact)));
     });
-    std::erase_if(poses, [&](const GeometricMatch& pose) { return pose.score < least; });
+    std::erase_if(poses, [](const GeometricMatch& pose) { return pose.score <= 0; });
     return poses;
   }
 
-  // Then hardly any other pose can be more like the part.
-  static bool IsWhole(const GeometricMatch& pose) { return pose.score >= 0.98f; }
+  // Then hardly any other pose can be more like the part, though its size may be a little off. A
+  // small mark changes few grey values.
+  bool IsWhole(const GeometricMatch& pose) const {
+    return pose.score >= (mix_.correlation ? 0.995 : 0.99 * FitOfSize(pose));
+  }
 
   // Adds poses to the best ones of each part, and keeps the best of each, the best first.
   void Add(const Matches& poses, Matches& parts) const {
@@ -68,7 +73,7 @@ class Refinement {
   // Of those that are not whole. The votes lie some degrees apart, and what tells the turn may lie
   // between them.
   Matches BestTurns(Matches parts) const {
-    std::erase_if(parts, IsWhole);
+    std::erase_if(parts, [&](const GeometricMatch& part) { return IsWhole(part); });
     for (GeometricMatch& part : parts) part = turns_.BestTurn(part, /*admitted=*/true);
     return Refine(std::move(parts));
   }
@@ -107,6 +112,13 @@ class Refinement {
                                    : mode == kReversedContrast;
   }
 
+  // 1 within the range. A bar among others fits some way along its place, too, if it may grow.
+  double FitOfSize(const GeometricMatch& pose) const {
+    constexpr double kCost = 3;
+    const auto [low, high] = search_.setup.scaleRange;
+    return std::max(0.0, 1 - kCost * std::max({0.f, low - pose.scale, pose.scale - high}));
+  }
+
   // Moves a match to the exact pose near it, at any angle, and returns its Likeness.
   double Sharpen(GeometricMatch& match) const {
     constexpr int kIterations = 5;
@@ -117,11 +129,16 @@ class Refinement {
     return Likeness(match);
   }
 
-  // From 0 to 1. Shading would mislead the grey values, so they only count if the caller wants it.
+  // From 0 to 1, and 0 for a match that shows too little of the part. Shading would mislead the
+  // grey values, so they only count if the caller wants it.
   double Likeness(GeometricMatch& match) const {
-    if (!mix_.correlation) return ShownEdge(match);
+    constexpr double kLeastShown = 0.4;  // of the edge that must not be hidden
+    const double shown = ShownEdge(match) * FitOfSize(match);
+    if (shown < kLeastShown * (1 - MostAdmittedOcclusion(search_.setup) / 100)) return 0;
+    if (!mix_.correlation) return shown;
     correlator_.Score(match);
-    return ShownEdge(match) * match.correlationScore / 1000;
+    constexpr double kEdgeWeight = 0.1;  // a small mark that tells the turn is little of the edge
+    return std::pow(shown, kEdgeWeight) * match.correlationScore / 1000;
   }
 
   // How much of the template's edge the image has in its place and direction, from 0 to 1. The
@@ -181,12 +198,13 @@ Matches RefineGHTMatches(const Search& search, const std::vector<DirectedPoint>&
   const ComparedEdges compared(search, edges);
   const Refinement refinement(search, compared);
   Matches parts;
+  const auto isWhole = [&](const GeometricMatch& part) { return refinement.IsWhole(part); };
   const auto isAll = [&] {
-    return size_t(std::ranges::count_if(parts, Refinement::IsWhole)) >= search.matchCount;
+    return size_t(std::ranges::count_if(parts, isWhole)) >= search.matchCount;
   };
   const auto isOnWholePart = [&](const GeometricMatch& candidate) {
     return std::ranges::any_of(parts, [&](const GeometricMatch& part) {
-      return Refinement::IsWhole(part) && search.LieTogether(part, candidate);
+      return isWhole(part) && search.LieTogether(part, candidate);
     });
   };
   // The others mostly need no look, and take the longest.

@@ -56,7 +56,6 @@ void LimitPose(const GHT_MatchSetupData& setup, GeometricMatch& match) {
 }
 
 bool PartTurns::ShareEdge(const GeometricMatch& match, const GeometricMatch& other) const {
-  constexpr double kLeastShare = 0.5;
   constexpr int kShownReach = 1, kSharedReach = 3;
   const double radius = PointLength(search_.model.size.ReferencePoint());
   const PointDouble way = ToDouble(match.position) - ToDouble(other.position);
@@ -67,7 +66,10 @@ bool PartTurns::ShareEdge(const GeometricMatch& match, const GeometricMatch& oth
     if (!HasEdgeNear(edges_.imageMarks, inImage(point.at), kShownReach)) continue;
     ++shown, shared += HasEdgeNear(edges_.templateMarks, inOther(point.at), kSharedReach);
   }
-  return double(shared) >= kLeastShare * double(shown);
+  // Neighbours share more than half if the template holds strips of them. A pose across two parts
+  // does so, too, but is less like the part.
+  const double leastShare = std::max(0.5, 0.8 * match.score);
+  return double(shared) >= leastShare * double(shown);
 }
 
 GeometricMatch PartTurns::BestTurn(const GeometricMatch& match, bool admitted) const {

@@ -23,8 +23,8 @@ class PartTurns {
   // Both outlive it.
   PartTurns(const Search& search, const ComparedEdges& edges) : search_(search), edges_(edges) {}
 
-  // Whether half of the edge that the image shows of the one is edge of the other, too. Then both
-  // lie on one part.
+  // Whether most of the edge that the image shows of the match is edge of the other, too. Then both
+  // lie on one part. The match's score tells how much it is like the part, from 0 to 1.
   bool ShareEdge(const GeometricMatch& match, const GeometricMatch& other) const;
   // Turns the match about its middle to where most of its points meet an edge, at the angles that
   // the ranges admit or at the others.
