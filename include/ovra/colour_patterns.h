@@ -39,8 +39,8 @@ typedef struct ColorPatternMatchOptions_struct {
   double colorWeight;
   uint32_t sensitivity; /* [0] 0 to 2, for 7, 14 or 28 hues */
   /* [1] Colours are first compared at steps of 1 a third, 2 a half, 3 two thirds or 4 the whole of
-   * the template's size. The longer steps miss parts: of 600 prints side by side, 1 found 597, 2
-   * 512, 3 463 and 4 438. */
+   * the template's size. The longer steps miss parts: of 600 prints side by side, 1 found 598, 2
+   * 521, and 3 and 4 466. */
   uint32_t strategy;
   int32_t matchCount; /* [1] at least 1 */
   float minimumScore; /* [800] 0 to 1000 */

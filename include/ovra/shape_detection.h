@@ -91,9 +91,10 @@ typedef struct DetectedRectangle_struct {
 
 OVRA_BEGIN
 
-/* NULL curve options are the defaults. `roi` is NULL, empty, or one plain or rotated rectangle.
- * `count` may be NULL. No shape is no failure, though the result is NULL; release any other with
- * ovraDispose. */
+/* NULL curve options are the defaults. These miss caps with a bevel some pixels wide and a contrast
+ * below 100: of 240 crates none was right, and 234 with OVRA_CURVE_FILTER_FINE and an
+ * `edgeThreshold` of 25. `roi` is NULL, empty, or one plain or rotated rectangle. `count` may be
+ * NULL. No shape is no failure, though the result is NULL; release any other with ovraDispose. */
 OVRA_API DetectedCircleShape_struct* ovraDetectCircles(const GRImage_struct* image,
                                                        const CircleSizeRange_struct* limits,
                                                        const CurveOptions* curveOptions,

@@ -82,15 +82,33 @@ TEST(ColourPatterns, TheBottomRightWindowIsScanned) {
 
 // The colours lead to windows that lie far off, between two badges.
 TEST(ColourPatterns, BadgesSideBySideAreAllFound) {
-  const TestImage pattern = Learnt({1, 0, 80, 0, nullptr, 0});
-  for (int shift = 0; shift < 30; shift += 3) {
-    std::vector<PartPose> badges;
-    for (int i = 0; i < 6; ++i)
-      badges.push_back({40.0 + shift + 82 * (i % 3), 40.0 + shift + 82 * (i / 3), 0});
-    EXPECT_TRUE(
-        AreAt(Find(ColourTray(274, 192, badges), pattern, 1, 0, /*strategy=*/4), badges, 0.5))
-        << shift;
+  struct Case {
+    uint32_t mode;
+    int pitch, farthest;
+    double degrees, tolerance;
+  };
+  for (const auto& [mode, pitch, farthest, degrees, tolerance] :
+       {Case{1, 82, 27, 0, 0.5}, Case{2, 70, 0, 37, 1.5}}) {
+    const TestImage pattern = Learnt({mode, 0, 80, 0, nullptr, 0});
+    for (int shift = 0; shift <= farthest; shift += 3) {
+      std::vector<PartPose> badges;
+      for (int i = 0; i < 6; ++i)
+        badges.push_back({40.0 + shift + pitch * (i % 3), 40.0 + shift + pitch * (i / 3), degrees});
+      const TestImage tray = ColourTray(110 + 2 * pitch, 110 + pitch, badges);
+      EXPECT_TRUE(AreAt(Find(tray, pattern, mode, 0, /*strategy=*/4), badges, tolerance))
+          << pitch << ", " << shift;
+    }
   }
+}
+
+TEST(ColourPatterns, ABadgeInIgnoredColoursBesideAnotherIsNoMatch) {
+  const TestImage badges = ColourTray(170, 110, {{55, 45, 0}, {115, 45, 0}});
+  const TestImage tray = GeneratedImage<PixelRGB32>(170, 110, [&](int x, int y) {
+    const RGB_struct seen = PixelsOf<PixelRGB32>(badges)(x, y);
+    return x < 85 ? seen : RGB_struct{seen.red, seen.red, seen.red, 0};
+  });
+  const TestImage pattern = Learnt({2, 0, 80, /*ignoreMode=*/3, nullptr, 0});
+  EXPECT_TRUE(AreAt(Find(tray, pattern, 2, 0, /*strategy=*/4), {{55, 45, 0}}, 1));
 }
 
 TEST(ColourPatterns, ACutOfAPatchworkLeadsBackToItsPlace) {

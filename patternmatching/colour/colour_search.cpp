@@ -1,8 +1,8 @@
 // A search goes through these stages, as far as its setup asks for them:
 //
 //   colours  windows of the region whose spectrum is like the template's (colour_candidates.h)
-//   shape    near each window, the pose at which the lightness fits best (samples/first/)
-//   scores   at that pose: the colours once more, and how well the hues agree point by point
+//   shape    near each window, the poses at which the lightness fits best (samples/first/)
+//   scores   at each pose: the colours once more, and how well the hues agree point by point
 //
 // Without colours, the shape is sought in the whole region. A turned template is sought by the
 // colours of its central square, which turning changes little, and always by its shape too.
@@ -111,6 +111,12 @@ class ColourMatcher {
                             ScoringEntry(block).scored.step);
   }
 
+  bool HasOnlyIgnored(const BinCounts& counts) const {
+    const BinFlags& ignored = ScoringEntry(learnt_.whole).flags;
+    return std::ranges::equal(counts, ignored,
+                              [](int count, bool isIgnored) { return count == 0 || isIgnored; });
+  }
+
   // Without the ignored colours.
   float ColourScore(const BinCounts& counts, const ColorFeatureBlock& block) const {
     const ColorFeatureEntry& entry = ScoringEntry(block);
@@ -160,9 +166,32 @@ class ColourMatcher {
       candidate.centre = {float(x + block.width / 2), float(y + block.height / 2)};
       if (ignoresColours)  // the windows were sought with a part of these
         candidate.colourScore = ColourScore(CountsAt(candidate.corner, block), block);
-      if (!needsShape_ || ConfirmByShape(candidate, block)) kept.push_back(candidate);
+      if (needsShape_) {
+        AddPartsIn(SurroundingsOf(candidate.corner, block), kept);
+      } else {
+        kept.push_back(candidate);
+      }
     }
     return kept;
+  }
+
+  // A window can lie between four parts side by side, and the best of them is near other windows
+  // too. So the others are added as well, if their shape is clear and they lie beside better ones.
+  void AddPartsIn(const RectBounds& surroundings, ColourCandidates& candidates) {
+    constexpr int kMostParts = 4;
+    constexpr float kClear = 800;    // other parts and what lies between parts mostly score less
+    constexpr double kBeside = 0.8;  // of the shorter side; repeats within a print are nearer
+    const double leastDistance = kBeside * std::min(width_, height_);
+    First::Matches shapes = MatchShape(surroundings, std::min(requested_, kMostParts));
+    RemoveRepeats(shapes, [&](const PatternMatchRecord& better, const PatternMatchRecord& other) {
+      return other.score < kClear ||
+             PointLength({other.position.x - better.position.x,
+                          other.position.y - better.position.y}) < leastDistance;
+    });
+    for (const PatternMatchRecord& shape : shapes) {
+      const bool isBest = &shape == &shapes[0];
+      if (ColorCandidate part; ConfirmByShape(shape, isBest, part)) candidates.push_back(part);
+    }
   }
 
   // Where the shape of the part under a window is sought, with a margin around it. A window of the
@@ -180,17 +209,16 @@ class ColourMatcher {
         Region());
   }
 
-  // Gives the candidate the pose of the best shape nearby, and the scores there. False if it should
-  // be dropped.
-  bool ConfirmByShape(ColorCandidate& candidate, const ColorFeatureBlock& block) {
-    const First::Matches shapes = MatchShape(SurroundingsOf(candidate.corner, block), 1);
-    if (shapes.empty()) return false;
-    TakePose(shapes[0], candidate);
+  // Gives the candidate the pose of a shape, and the scores there. False if it should be dropped,
+  // as a part beside the best one in nothing but ignored colours.
+  bool ConfirmByShape(const PatternMatchRecord& shape, bool isBest, ColorCandidate& candidate) {
+    TakePose(shape, candidate);
     if (!turns_ && !PlaceShifted(candidate)) return false;
     const BinCounts counts =
         turns_ ? binned_.CountsOf(ComputeRotatedRectCorners(candidate.centre, width_, height_,
                                                             float(ToRadians(candidate.angle))))
                : CountsAt(candidate.corner, learnt_.whole);
+    if (!isBest && HasOnlyIgnored(counts)) return false;
     candidate.colourScore = ColourScore(counts, learnt_.whole);
     if (learnt_.usesHue)
       candidate.hueScore = turns_ ? TurnedHueScore(candidate) : HueScore(candidate);
