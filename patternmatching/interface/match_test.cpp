@@ -206,6 +206,29 @@ TEST(MatchPattern, ANotchTellsHowRingsAreTurned) {
   }
 }
 
+// On coarse levels its print is faint, and its rim mixes with the brighter ground.
+TEST(MatchPattern, FindsAChipWhoseTemplateEndsAtItsOutline) {
+  constexpr int kWidth = 150, kHeight = 110;
+  const auto chip = [](int width, int height, PartPose pose) {
+    return GeneratedImage<PixelU8>(width, height, [=](int x, int y) {
+      const PointDouble p = TurnedClockwise({x - pose.x, y - pose.y}, ToRadians(pose.degrees));
+      const double u = p.x + kWidth / 2.0, v = p.y + kHeight / 2.0;
+      if (u < 0 || v < 0 || u >= kWidth || v >= kHeight) return 180;
+      const int column = int(u) / 8, row = int(v) / 22;
+      const bool isPrinted = row % 4 > 0 && column % 16 > 2 && (5 * column + 3 * row) % 7 < 4;
+      return isPrinted && int(u) % 8 < 4 && int(v) % 22 < 11 ? 125 : 42;
+    });
+  };
+  const TestImage pattern = chip(kWidth, kHeight, {(kWidth - 1) / 2.0, (kHeight - 1) / 2.0, 0});
+  LearnPattern(pattern, kCircle);
+  for (const double degrees : {17, 139, 222, 305}) {
+    const std::vector<PartPose> pose = {{151.3, 138.6, degrees}};
+    EXPECT_TRUE(AreAt(FindPattern(chip(300, 280, pose[0]), pattern, {2, 1, 700, {kCircle}}), pose,
+                      /*tolerance=*/0.5))
+        << degrees;
+  }
+}
+
 TEST(MatchPattern, FindsEveryPartOnAFullTray) {
   constexpr int kSide = 10;
   std::vector<PartPose> parts;

@@ -163,6 +163,12 @@ TemplateLevel SelectFreePixels(const GRImage_struct* mask) {
   return LevelOfRuns(PixelsOf<PixelU8>(mask));
 }
 
+TemplateLevel SelectInnerPixels(const GRImage_struct* mask) {
+  const Table<uint8_t> excluded(mask->width, mask->height);
+  WidenMask(PixelsOf<PixelU8>(mask), excluded);
+  return LevelOfRuns(excluded.plane());
+}
+
 TemplateLevel SelectLevelFeatures(const GRImage_struct* image, const GRImage_struct* mask,
                                   int percentage, int level, bool automatic) {
   constexpr int kHighestAutomaticLevel = 2;

@@ -8,6 +8,8 @@ namespace PatternMatching {
 
 // Every pixel that the mask leaves free, without samples.
 TemplateLevel SelectFreePixels(const GRImage_struct* mask);
+// Those of them whose diagonal neighbours are free too.
+TemplateLevel SelectInnerPixels(const GRImage_struct* mask);
 
 // The `percentage`, 0 to 100, of strongest edge pixels among those above the noise whose diagonal
 // neighbours are free too, without samples. The strongest stays even if it is noise, and on a tiny

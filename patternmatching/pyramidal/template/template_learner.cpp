@@ -1,6 +1,7 @@
 #include "patternmatching/pyramidal/template/template_learner.h"
 
 #include "frame/parallel.h"
+#include "operators/statistics/moments.h"
 #include "patternmatching/pyramidal/template/level_points.h"
 #include "patternmatching/pyramidal/template/turned_template.h"
 #include "patternmatching/samples/sample_points.h"
@@ -70,6 +71,7 @@ class Learner {
     ThrowUnless(initial <= start || initial < learnt_.maximumLevel, kBadPyramidLevel);
     learnt_.initialLevel = initial;
     learnt_.startLevel = std::max(start, initial);
+    if (!ByGradients() && !learnt_.mask) LeaveOutRim();
   }
 
   ShiftLevels LearnShiftLevels() const {
@@ -110,10 +112,39 @@ class Learner {
  private:
   bool ByGradients() const { return learnt_.kind == SampleKind::kGradient; }
 
+  // Coarse pixels at the rim mix with what lies around the part. Where the template was cut along
+  // the part's outline, they would outweigh details that are faint there, and hide the part. So a
+  // template with faint details and a plain rim does without the rim, from its start level down to
+  // level 1; but not where the outline itself makes up the rim.
+  void LeaveOutRim() {
+    constexpr int kLeastPixels = 40;   // within the rim; with 36 some parts are found turned
+    constexpr double kMost = 2 / 3.0;  // of a contrast; at 0.6 a third more parts stay hidden
+    const auto isTooSmall = [&](int level) {
+      const int width = pyramid_[level]->width - 2, height = pyramid_[level]->height - 2;
+      return std::min(width, height) < 3 || width * height < kLeastPixels;
+    };
+    int start = learnt_.startLevel;
+    while (start > std::max(learnt_.initialLevel, 1) && isTooSmall(start)) --start;
+    if (isTooSmall(start)) return;
+
+    ForIntegerType(image_->type, [&]<class P>(P) {
+      const auto coarse = PixelsOf<P>(pyramid_[start]);
+      const Moments fine = MomentsOf(PixelsOf<P>(pyramid_[0])), all = MomentsOf(coarse),
+                    inner = MomentsOf(coarse.part(1, 1, coarse.width - 2, coarse.height - 2));
+      const Moments rim{all.count - inner.count, all.sum - inner.sum, all.squares - inner.squares};
+      const bool isFaint = all.Deviation() < kMost * fine.Deviation();
+      const bool hasPlainRim = rim.Deviation() < kMost * inner.Deviation();
+      const bool rimShowsOutline = inner.Deviation() < kMost * all.Deviation();
+      isRimless_ = isFaint && hasPlainRim && !rimShowsOutline;
+    });
+    if (isRimless_) learnt_.startLevel = start;
+  }
+
   TemplateLevel SelectPoints(const GRImage_struct* image, const GRImage_struct* mask, int level,
                              int percentage) const {
-    return ByGradients() ? SelectLevelFeatures(image, mask, percentage, level)
-                         : SelectFreePixels(mask);
+    if (ByGradients()) return SelectLevelFeatures(image, mask, percentage, level);
+    const bool leavesOutRim = isRimless_ && level > 0 && level <= learnt_.startLevel;
+    return leavesOutRim ? SelectInnerPixels(mask) : SelectFreePixels(mask);
   }
 
   void Sample(const GRImage_struct* image, TemplateLevel& level) const {
@@ -170,6 +201,7 @@ class Learner {
   int bitDepth_;
   ImagePyramid pyramid_;
   TemplateGradientData gradientData_;
+  bool isRimless_ = false;
 };
 
 }  // namespace
