@@ -7,6 +7,7 @@
 #include "geometry/points.h"
 #include "platform/kernels/numbers.h"
 #include "platform/services/regions/angles.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace {
 
@@ -82,11 +83,6 @@ PointFloat PointOfEdgeAt(const LineFloat& edge, uint32_t direction, double place
 RectBounds BoxOf(const ROI_struct* roi) {
   const int32_t* words = roi->first->words;
   return {words[0], words[1], words[2], words[3]};
-}
-
-RectBounds BoxAroundBoth(const RectBounds& a, const RectBounds& b) {
-  return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
-          std::max(a.bottom, b.bottom)};
 }
 
 // Returns the part of `box` beyond the middle of the edge, and makes the region to search of it.

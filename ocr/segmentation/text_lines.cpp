@@ -11,6 +11,7 @@
 #include "particles/reports/particle_info.h"
 #include "platform/disjoint_sets.h"
 #include "platform/services/regions/angles.h"
+#include "platform/services/regions/rectangles.h"
 
 namespace Ocr {
 namespace {
@@ -194,14 +195,6 @@ bool AreNear(const RectBounds& a, const RectBounds& b, int columns, int rows) {
   return across <= columns && down <= rows && std::max(across, down) >= 0;
 }
 
-void Extend(Particle& whole, const Particle& part) {
-  const auto [left, top, right, bottom] = part.bounds;
-  RectBounds& box = whole.bounds;
-  box = {std::min(box.left, left), std::min(box.top, top), std::max(box.right, right),
-         std::max(box.bottom, bottom)};
-  whole.area += part.area;
-}
-
 // Near parts become one particle if together they have a character's shape. Both lists run from
 // left to right.
 std::vector<Particle> JoinParts(std::span<const Particle> parts, int columns, int rows) {
@@ -213,7 +206,9 @@ std::vector<Particle> JoinParts(std::span<const Particle> parts, int columns, in
     for (size_t k = i + 1; k < end && parts[k].bounds.left - box.right <= columns; ++k) {
       if (!AreNear(box, parts[k].bounds, columns, rows)) continue;
       const auto [kept, absorbed] = sets.Join(i, k);
-      if (kept != absorbed) Extend(wholes[kept], wholes[absorbed]);
+      if (kept == absorbed) continue;
+      wholes[kept].bounds = BoxAroundBoth(wholes[kept].bounds, wholes[absorbed].bounds);
+      wholes[kept].area += wholes[absorbed].area;
     }
   }
   for (size_t i = 0; i < parts.size(); ++i) {

@@ -46,6 +46,11 @@ inline RectBounds Intersection(const RectBounds& a, const RectBounds& b) {
   return IsEmpty(common) ? RectBounds{} : common;
 }
 
+inline RectBounds BoxAroundBoth(const RectBounds& a, const RectBounds& b) {
+  return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+          std::max(a.bottom, b.bottom)};
+}
+
 // Calls visit(part) for what lies around `hole`, a part of `whole`. It may be all 0 only if `whole`
 // begins at (0, 0), as an image does.
 template <class Visit>

@@ -45,9 +45,7 @@ uint32_t NewId(ROI_struct* roi) {
 void Extend(RectBounds& bounds, const ROIContour_struct* contour) {
   RectBounds extents;
   if (CalcROIContourExtents(contour, &extents) != kSuccess || IsEmpty(extents)) return;
-  if (IsEmpty(bounds)) bounds = extents;
-  bounds = {std::min(bounds.left, extents.left), std::min(bounds.top, extents.top),
-            std::max(bounds.right, extents.right), std::max(bounds.bottom, extents.bottom)};
+  bounds = IsEmpty(bounds) ? extents : BoxAroundBoth(bounds, extents);
 }
 
 Status Append(ROI_struct* roi, ROIContour_struct* contour, ROIContour_struct** added) {
